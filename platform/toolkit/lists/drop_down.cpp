@@ -241,7 +241,7 @@ void DropDown::edited(Edit::Code code) {
   list_->set_current(-1);
   list_->mark_chosen();
   if (popup_ || shows_list_) {
-    const int32_t first_match = list_->find(text());
+    const int32_t first_match = list_->find_typed(text());
     if (first_match >= 0) list_->scroll_to(Axis::vertical, first_match);
   }
   tell(edit_updating);
@@ -408,7 +408,7 @@ bool DropDown::on_key(Key key) {
   if (editable_ && list_->marked() < 0 && !text().empty()) {
     list_->set_current(list_->find_exact(text()));
     if (chosen() < 0) {
-      const int32_t first_match = list_->find(text());
+      const int32_t first_match = list_->find_typed(text());
       if (first_match >= 0) {
         step_to(first_match);
         return true;

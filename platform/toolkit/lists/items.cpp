@@ -19,25 +19,47 @@ int32_t TextWidths::of(std::u16string_view text) {
   return sum;
 }
 
+int32_t find_typed(std::u16string_view typed, int32_t from, int32_t count, const LabelOf& label, bool in_order) {
+  enum Fit { none, beginning, whole_words, whole_text };
+  const Fit enough = in_order ? beginning : whole_text;
+  Fit best = none;
+  int32_t found = -1;
+  for (int32_t i = 0; i < count && best < enough; ++i) {
+    const int32_t index = (from + i) % count;
+    const std::u16string_view text = label(index);
+    if (!begins_with(text, typed)) continue;
+    Fit fit = beginning;
+    if (text.size() == typed.size()) fit = whole_text;
+    else if (text[typed.size()] <= u' ') fit = whole_words;  // a blank, or the tab between columns
+    if (fit <= best) continue;
+    best = fit;
+    found = index;
+  }
+  return found;
+}
+
 bool TypeAhead::under_way() const {
   constexpr int32_t pause = 1000;  // milliseconds
   return !typed_.empty() && word_ == desktop().word() && int32_t(desktop().input_time() - time_) < pause;
 }
 
-// When the typed word gets longer, the search begins with the current item, which may also begin with the longer word.
-int32_t TypeAhead::type(char16_t c, int32_t current, const Find& find) {
+int32_t TypeAhead::type(char16_t c, int32_t current, int32_t count, const LabelOf& label) {
+  const std::u16string letter(1, letter_of(c));  // a capital and a small letter count as the same
+  const bool is_again = typed_ == letter && word_ == desktop().word();
   if (!under_way()) typed_.clear();
   word_ = desktop().word();
   time_ = desktop().input_time();
   const bool takes_back = c == u'\b';
   if (takes_back) typed_.pop_back();
-  else typed_ += letter_of(c);  // a capital and a small letter count as the same
+  else typed_ += letter;
   if (typed_.empty()) return -1;
   const bool begins = typed_.size() == 1 && !takes_back;
-  const int32_t found = find(typed_, std::max(begins ? current : current - 1, -1));
-  const bool one_letter_again = typed_.find_first_not_of(typed_[0]) == typed_.npos;
-  if (found >= 0 || begins || !one_letter_again) return found;
-  return find(typed_.substr(0, 1), current);
+  int32_t found = -1;
+  if (!begins) found = find_typed(typed_, std::max(current, 0), count, label);  // the current item may still fit
+  else if (!is_again) found = find_typed(typed_, current + 1, count, label);
+  const bool is_one_letter = typed_.find_first_not_of(typed_[0]) == typed_.npos;
+  if (found >= 0 || !is_one_letter) return found;
+  return find_typed(typed_.substr(0, 1), current + 1, count, label, /*in_order=*/true);
 }
 
 bool begins_with(std::u16string_view text, std::u16string_view prefix) {

@@ -54,15 +54,17 @@ class ItemNumbers {
   std::u16string text_;
 };
 
-// Finds an item by the typed beginning of its text. After a pause, or whatever else somebody does, the next letter
-// begins a new word. If no item begins with a letter that was typed several times, each time leads to the next item
-// with that letter.
+// The first item from `from` on that begins with what somebody has typed, or -1. After the last item comes the first.
+// Whole words come first, unless `in_order`: 2, then "2 Berg", then "20 Hahn".
+using LabelOf = std::function<std::u16string_view(int32_t item)>;
+int32_t find_typed(std::u16string_view typed, int32_t from, int32_t count, const LabelOf&, bool in_order = false);
+
+// Letters that lead to an item. After a pause, or whatever else somebody does, the next letter begins a new word. But
+// one letter again and again, however slowly, goes from item to item.
 class TypeAhead {
  public:
-  // Answers the next item behind `after` that begins with the text, or -1. After the last item comes the first.
-  using Find = std::function<int32_t(std::u16string_view beginning, int32_t after)>;
   // The item for all that was typed; -1 if there is none, or if Backspace has left no letter.
-  int32_t type(char16_t, int32_t current, const Find&);
+  int32_t type(char16_t, int32_t current, int32_t count, const LabelOf&);
   bool under_way() const;
   // A blank counts only within a word, as does Backspace, which takes back its last letter.
   bool takes(char16_t c) const { return c > u' ' || ((c == u' ' || c == u'\b') && under_way()); }

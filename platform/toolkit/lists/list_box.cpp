@@ -143,6 +143,14 @@ int32_t ListBox::find_exact(std::u16string_view text, int32_t after) const {
   return find_round(items_, after, [&](const Item& it) { return same_letters(it.text, text); });
 }
 
+LabelOf ListBox::labels() const {
+  return [this](int32_t index) -> std::u16string_view { return items_[index].text; };
+}
+
+int32_t ListBox::find_typed(std::u16string_view text) const {
+  return text.empty() ? -1 : ui::find_typed(text, /*from=*/0, count(), labels());
+}
+
 // ---- Selection
 
 // Only programs call this. When a person selects an item, go_to() is called.
@@ -419,8 +427,7 @@ int32_t ListBox::key_target(Key key, int32_t from) const {
 // The item to which the typed letters lead, or -1.
 int32_t ListBox::typed_target(char16_t c, int32_t from) {
   if (!type_ahead_.takes(c)) return -1;
-  return type_ahead_.type(c, from,
-                          [this](std::u16string_view beginning, int32_t after) { return find(beginning, after); });
+  return type_ahead_.type(c, from, count(), labels());
 }
 
 // Called when a person goes to another item.

@@ -44,6 +44,7 @@ class ListBox : public Widget {
   // After the last item, a search goes on with the first. The case of letters is ignored.
   int32_t find(std::u16string_view prefix, int32_t after = -1) const;
   int32_t find_exact(std::u16string_view, int32_t after = -1) const;
+  int32_t find_typed(std::u16string_view) const;  // what a person means who has typed this
 
   // ---- Selection
   int32_t current() const { return current_; }  // the selected item or, of several, the one for keys
@@ -92,6 +93,7 @@ class ListBox : public Widget {
     bool selected = false;  // not used with single selection, which uses current_
     uint32_t number = 0;
   };
+  LabelOf labels() const;
   void measure_all();
   int32_t width_of(std::u16string_view);
   std::vector<int32_t> tab_stops() const;

@@ -193,9 +193,8 @@ bool ListView::on_key(Key key) {
 
 void ListView::on_character(char16_t c) {
   if (!type_ahead_.takes(c)) return;
-  const int32_t found = type_ahead_.type(c, focus_, [this](std::u16string_view beginning, int32_t after) {
-    return find(beginning, after, /*partly=*/true, /*round=*/true);
-  });
+  const auto label = [this](int32_t i) { return column_text(items_[i]->label, 0); };
+  const int32_t found = type_ahead_.type(c, focus_, count(), label);
   if (found >= 0) go_to(found, {});
 }
 
