@@ -199,16 +199,6 @@ Type Checker::member_call(Expr& e, std::vector<GivenArgument>& given) {
   return no_function(e, variables, reason, &object);
 }
 
-// Whether `...` would take an enumerated value that is a parameter in another form of the function: the type of a file
-// stands in front of the file's name, not behind it.
-bool Checker::is_misplaced(const Type& value, const Target& target) {
-  const auto expects = [&](const Target* form) {
-    return std::ranges::any_of(form->arguments, [&](const Argument& each) { return each.type.same(value); });
-  };
-  if (!value.is_enumerated() || expects(&target)) return false;
-  return std::ranges::any_of(model_.routines_named(target.owner, target.name, /*event=*/false), expects);
-}
-
 // Its arguments get the types of the parameters.
 Type Checker::bind_call(Expr& e, Binding::Kind kind, const Target& target, uint16_t depth) {
   Binding* b = bind(e, kind);
@@ -218,10 +208,10 @@ Type Checker::bind_call(Expr& e, Binding::Kind kind, const Target& target, uint1
   for (size_t i = 0; i < e.items.size(); ++i) {
     const Argument* argument = target.argument(i);
     if (!argument) {
-      const Type& given = e.items[i]->type;
-      if (is_misplaced(given, target))
-        errors_.add(e.items[i]->place.line, u"'%s' doesn't take the %s there%s", e.name->text, type_text(given),
-                    what_would_fit(e, &target.owner));
+      // `...` would take the type of a file for the number of a line.
+      const bool imports = target.owner.group == model_.system_functions().group && e.name->text.starts_with(u"import");
+      if (imports && e.items[i]->type.is_enumerated())
+        errors_.add(e.items[i]->place.line, u"'%s' takes the type of a file first", e.name->text);
       continue;
     }
     if (argument->mode != Parameter::by_reference) value_for(e.items[i], argument->type, u"this parameter");

@@ -90,7 +90,6 @@ class Checker {
   bool check_arguments(Expr& e, std::vector<GivenArgument>& given);
   // Arguments whose names mean both a variable and an enumerated value become the values. False: there are none.
   bool use_values_for_names(Expr& e, std::vector<GivenArgument>& given);
-  bool is_misplaced(const Type& value, const Target& target);
   // The call means `target`, a function of the object that is `depth` levels around this one.
   Type bind_call(Expr& e, Binding::Kind kind, const Target& target, uint16_t depth);
   // Reports that no function can be called. `miss` is the reason, such as arguments of a wrong type.

@@ -59,23 +59,11 @@ struct StoreImportCall : Call {
     if (with_text) source = text();
     null_source = null;
     null = !store;  // without a store the range isn't read, and the answer is null
-    if (more() && !null) range.first_line = bound();
-    if (more() && !null) range.last_line = bound();
+    if (more() && !null) range.first_line = whole();
+    if (more() && !null) range.last_line = whole();
     if (more() && !null) range.first_field = column();  // a number, or the name of the column with that number
-    if (more() && !null) range.last_field = bound();
-    if (more() && !null) range.first_column = bound();
-  }
-  // `...` takes values of any type, so they are checked here.
-  int32_t bound() {
-    const OBDATA value = any();
-    const bool is_number = is_numeric(value.type) && !value.is_array();
-    if (!null && !is_number) has_other_values = true;
-    return is_number ? ot_get_long_value(value) : 0;
-  }
-  bool ready() const {
-    if (!Call::ready()) return false;
-    return !has_other_values ||
-           store->fail(u"the lines and fields of a range are numbers; the type of a file stands in front of its name");
+    if (more() && !null) range.last_field = integer();
+    if (more() && !null) range.first_column = integer();
   }
   // What the native answers to a null in place of the type.
   int32_t no_type() {
@@ -87,7 +75,6 @@ struct StoreImportCall : Call {
   Text source;
   bool null_type = false;
   bool null_source = false;
-  bool has_other_values = false;  // in the range
   ImportRange range;
 };
 
