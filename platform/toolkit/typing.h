@@ -8,10 +8,9 @@ class Widget;
 
 // Unless the person has asked for what happens now (platform/message/work.h), the widget's window ignores all keys
 // until there has been a second without any, or a press. True: it does. Called by itself for dialogs and menus.
+// Who then presses only Enter or Escape, again and again, needn't pause: they are heard after a second or two.
 // Who has asked for one may type ahead. But if it takes longer than a second, keys from before press nothing in it, nor
-// do others within a second of the last one.
-// Enter and Escape answer nothing that has come by itself less than a second ago. But who presses only these, again and
-// again, needn't pause: a second later they are heard. They never are right behind letters that were typed on a button.
+// do others within a second of the last of these.
 bool wait_for_pause(Widget&);
 
 // The filter of a text that can have several lines. There Enter may be a letter, or press a button as elsewhere.

@@ -200,7 +200,7 @@ TEST_F(Toolkit, NobodyAnswersABoxUnread) {
       {key, key_tab, 0, key_space, 0},       {key, key_tab, 0, key_enter, 4},
       {key, key_enter, 0, '4', 0},           {timer, key_enter, 0, key_enter, 0},
       {timer, 'A', 0, key_tab, 0},           {timer, 'A', 1100, key_space, 1},
-      {timer, 'A', 1100, key_enter, 4},      {timer, 'A', 1100, '4', 0},
+      {timer, 'A', 1100, key_enter, 1},      {timer, 'A', 1100, '4', 0},
       {outside, key_enter, 0, key_enter, 0}, {outside, key_enter, 1100, key_space, 0},
       {busy, key_enter, 1100, key_enter, 0},
   };
@@ -254,8 +254,10 @@ TEST_F(Toolkit, KeysFromBeforeABoxDontAnswerItIfItComesLate) {
     int32_t between;        // two of them, in milliseconds
     bool has_field;
     bool answer;
-  } const cases[] = {{"\r", 100, false, true},       {"\r", 1100, false, false},     {"47\r", 400, false, false},
-                     {"4\r4\r", 1100, false, false}, {"4\r*4\r", 500, false, false}, {"47\r", 1100, true, true}};
+    bool yes = false;  // the person sees the box, and goes on to press Y
+  } const cases[] = {{"\r", 100, false, true},        {"\r", 1100, false, false},     {"47\r", 400, false, false},
+                     {"4\r4\r", 1100, false, false},  {"4\r*4\r", 500, false, false}, {"47\r", 1100, true, true},
+                     {"\rY", 600, false, false, true}};
   const auto before = desktop().run_until;
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
@@ -282,15 +284,15 @@ TEST_F(Toolkit, KeysFromBeforeABoxDontAnswerItIfItComesLate) {
           settle();
         }
       };
-      if (!c.answer) {
+      if (!c.answer && !c.yes) {
         type("47\r47\r");
         EXPECT_FALSE(done());
       }
-      type("\r\r\r\r");  // somebody presses Enter until the box answers
+      type(c.yes ? "YYYY" : "\r\r\r\r");  // somebody presses a key until the box answers
       EXPECT_TRUE(done());
       box->finish(0);
     };
-    box->run({u"Yes", u"No"});
+    box->run({u"&Yes", u"&No"});
   }
   desktop().run_until = before;
 }
