@@ -106,7 +106,7 @@ int FN_RunMessageLoop(FNRuntime*);
 
 /* ---- The state of a run. For these 0 is an answer, too. */
 
-int FN_RtActive(FNRuntime*); /* there is an application object */
+int FN_RtActive(FNRuntime*); /* there is an application object, which isn't terminated */
 int FN_RtSuspended(FNRuntime*);
 int FN_RtSuspend(FNRuntime*, int on); /* the events of windows don't run meanwhile */
 int32_t FN_RtRespCnt(FNRuntime*);     /* open response windows */

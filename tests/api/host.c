@@ -14,7 +14,7 @@ static const OBSource sources[] = {
      "global variables\n long g_code\n string g_log\nend variables\n"
      "event open (string line)\n g_log += 'open '\n if line = 'fail' then g_code = 1 / g_code\n"
      " if commandparm() = 'services' then g_log += f_services()\n g_code = len(line)\nend event\n"
-     "event close\n message.longparm = g_code\nend event\n"},
+     "event close\n message.longparm = g_code\n if commandparm() = 'fail' then g_code = 1 / g_code\nend event\n"},
     {"app.kxl", "n_order.sru",
      "global type n_order from nonvisualobject\n long total\n decimal(2) price\n string tags[]\n n_order next\n"
      " constant long LIMIT = 9\n long twice get get_twice set set_twice\nend type\n"
@@ -87,6 +87,7 @@ static const char* global_log(void) {
 
 static int on_error(FNRuntime* runtime, const FNError* error, void* context) {
   note("%s %d in %s.%s %u", (const char*)context, error->number, error->class_name, error->routine, error->line);
+  if (!FN_RtActive(runtime)) note("at the end");
   FAILS(FN_RuntimeDestroy(runtime), "at work");
   return FN_ERROR_QUIET;
 }
@@ -115,7 +116,7 @@ static void runs(void) {
   rt_set_error_handler(rt, on_error, "heard");
   FAILS(FN_RunApplication(rt, "shop", "fail", &status), "Divide by zero");
   CHECK(status == 1 && FN_GetLastError()->number == 1);
-  SAME(notes(), "heard 1 in shop.open 3");
+  SAME(notes(), "heard 1 in shop.open 3; heard 1 in shop.close 3; at the end");
   SAME(text(rtRoutineExecByName(rt, NULL, "f_ring", NULL, 0, 0)), "1"); /* events run again */
   CHECK(FN_RunApplication(rt, "shop", "four", &status) && status == 4 && !FN_GetLastError());
   on_another_thread(call_there, NULL); /* the run has ended, so any thread can have the runtime */

@@ -45,7 +45,10 @@ bool TypeAhead::under_way() const {
 
 int32_t TypeAhead::type(char16_t c, int32_t current, int32_t count, const LabelOf& label) {
   const std::u16string letter(1, letter_of(c));  // a capital and a small letter count as the same
-  const bool is_again = typed_ == letter && word_ == desktop().word();
+  // Who goes from item to item by one letter goes on after a pause. But who has typed a word like "11" begins another.
+  const bool was_one_letter = word_ == desktop().word() && typed_.find_first_not_of(letter) == typed_.npos;
+  const bool has_word = current >= 0 && begins_with(label(current), typed_);
+  const bool goes_on = was_one_letter && has_word == (typed_.size() == 1);
   if (!under_way()) typed_.clear();
   word_ = desktop().word();
   time_ = desktop().input_time();
@@ -56,7 +59,7 @@ int32_t TypeAhead::type(char16_t c, int32_t current, int32_t count, const LabelO
   const bool begins = typed_.size() == 1 && !takes_back;
   int32_t found = -1;
   if (!begins) found = find_typed(typed_, std::max(current, 0), count, label);  // the current item may still fit
-  else if (!is_again) found = find_typed(typed_, current + 1, count, label);
+  else if (!goes_on) found = find_typed(typed_, current + 1, count, label);
   const bool is_one_letter = typed_.find_first_not_of(typed_[0]) == typed_.npos;
   if (found >= 0 || !is_one_letter) return found;
   return find_typed(typed_.substr(0, 1), current + 1, count, label, /*in_order=*/true);
