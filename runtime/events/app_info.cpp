@@ -22,7 +22,7 @@ void FN_CloseAllWindows(ObThis* s, bool suspend) {
   s->engine.set_halt_flag(true);
   if (!s->app_info) return;
   s->app_info->suspended = suspend;
-  s->app_info->terminated |= suspend;
+  s->app_info->ended |= suspend;
   if (s->app_info->windows) s->app_info->windows->close_all();
   MessageQueue::of_thread()->wake();  // a box or dialog may wait while the application has no window of its own
 }

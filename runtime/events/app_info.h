@@ -19,7 +19,7 @@ struct AppInfo {
   int32_t responseCount = 0;      // response windows open
   bool restart = false;           // the run loop starts the application again
   bool suspended = false;         // no event runs
-  bool terminated = false;        // the run has been ended, though its last scripts may still run
+  bool ended = false;             // by a halt, an error or the host; the last scripts may still run
   bool hosted = false;            // within somebody else's program
 
   std::shared_ptr<WindowLayer> windows;  // null until the application opens its first window

@@ -114,7 +114,7 @@ inline int32_t FN_RtRespCnt(const ObThis* s) { return s->app_info ? s->app_info-
 inline OB_OBJECT_BASE* FN_GetApplicationObInst(const ObThis* s) {
   return s->app_info ? s->app_info->applicationObject.object : nullptr;
 }
-inline bool FN_RtActive(const ObThis* s) { return FN_GetApplicationObInst(s) && !s->app_info->terminated; }
+inline bool FN_RtActive(const ObThis* s) { return FN_GetApplicationObInst(s) && !s->app_info->ended; }
 // The host's window for messages that the runtime doesn't handle.
 inline void FN_RunSetHelperWindow(ObThis* s, uint32_t window) {
   if (s->app_info) s->app_info->helperWindow = window;
