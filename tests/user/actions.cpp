@@ -81,10 +81,10 @@ void pointer(User& user, const Place& place, Event::Kind kind, int32_t code = 0)
 
 void mouse_action(User& user, const Place& place, const std::string& action) {
   static const std::map<std::string, std::pair<int32_t, std::string_view>> strokes{
-      {"move", {0, ""}},     {"down", {1, "v"}},          {"up", {1, "^"}},
-      {"click", {1, "v^"}},  {"double", {1, "v^v^"}},     {"again", {1, "v^"}},
-      {"middle", {2, "v^"}}, {"right", {3, "v^"}},        {"rightdown", {3, "v"}},
-      {"rightup", {3, "^"}}, {"rightdouble", {3, "v^v^"}}};
+      {"move", {0, ""}},     {"down", {1, "v"}},           {"up", {1, "^"}},
+      {"click", {1, "v^"}},  {"double", {1, "v^v^"}},      {"again", {1, "v^"}},
+      {"middle", {2, "v^"}}, {"right", {3, "v^"}},         {"rightdown", {3, "v"}},
+      {"rightup", {3, "^"}}, {"rightdouble", {3, "v^v^"}}, {"downagain", {1, "v"}}};
   if (action == "mouse" || action == "pen" || action == "eraser") {
     user.device = action == "pen" ? Event::pen : action == "eraser" ? Event::eraser : Event::mouse;
     return;
@@ -95,7 +95,8 @@ void mouse_action(User& user, const Place& place, const std::string& action) {
     return pointer(user, place, Event::wheel, action == "wheelup" ? wheel_notch : -wheel_notch);
   if (!strokes.contains(action)) throw Refusal{"the mouse can't '" + action + "'"};
   const auto [button, moves] = strokes.at(action);
-  if (moves.starts_with('v') && action != "again") user.desk.last_click.button = Mouse::none;  // a new click begins
+  if (moves.starts_with('v') && !action.ends_with("again"))
+    user.desk.last_click.button = Mouse::none;  // a new click begins
   for (const char move : moves) pointer(user, place, move == 'v' ? Event::pointer_down : Event::pointer_up, button);
 }
 

@@ -214,7 +214,7 @@ struct Desktop::State final : MessageSource {
     Mouse::Button button = Mouse::none;
     std::optional<Point> at;  // nothing: on a frame that the desktop draws, and the pointer hasn't been seen since
     bool with_popup = false;  // a list or menu was open
-    Ref<const Aimed> aimed;   // what it meant; null: a part of the frame
+    Ref<const Aimed> aimed;   // what it meant; null: no item
   } last_click;
   Mouse::Button stray_button = Mouse::none;  // is held, but its press was meant for a window that has gone
 

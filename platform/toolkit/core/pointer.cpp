@@ -265,11 +265,12 @@ std::optional<Message> Desktop::State::mouse_message(const Event& event) {
 
 // A press means an item, or with a finger what was there when it touched the screen. The pointer means the same until
 // it has left that place by more than a hand trembles, and so does the second press of a double click: the first one
-// may have scrolled the items. What else has come under a resting pointer, such as an open list, isn't meant at all.
+// may have scrolled the items. But if that had missed them all, the second one means what it hits. What else has come
+// under a resting pointer, such as an open list, isn't meant at all.
 Ref<const Aimed> Desktop::State::aim(const Widget& target, Point at, uint32_t message,
                                      const Ref<const Aimed>& touched) {
   const std::optional<ButtonMessage> button = ButtonMessage::of(message);
-  const bool begins = button && button->action == Mouse::down;
+  const bool begins = button && button->action != Mouse::up && !last_click.aimed;
   const bool button_held = mouse_flags() & (left_held | right_held | middle_held);
   const bool in_gesture = !begins && (button || button_held);
   const bool rests = in_gesture && is_at_last_click();
@@ -278,7 +279,7 @@ Ref<const Aimed> Desktop::State::aim(const Widget& target, Point at, uint32_t me
   const bool is_within = before && before->widget == target.handle() && (rests || before->aim.place.contains(at));
   if (is_within) aimed = before;
   else aimed = std::make_shared<Aimed>(target.handle(), rests ? Aim() : target.aim_at(at));
-  if (begins) last_click.aimed = aimed;
+  if (begins && aimed->aim.item) last_click.aimed = aimed;
   return aimed;
 }
 

@@ -16,7 +16,7 @@ subroutine click (graphicobject target, string name) native "libkxuser.so" alias
 subroutine choose_named (string name) native "libkxuser.so" alias for "user_click_anywhere"
 // Actions, with blanks between: move down up click double right rightdown rightup rightdouble middle wheelup wheeldown
 // leave, each perhaps with keys in front: "ctrl+shift+click". "again" is the second click of a double one whose first click
-// was an action before. "pen" (pressed hard), "eraser" and "mouse" change hands.
+// was an action before, and "downagain" only presses. "pen" (pressed hard), "eraser" and "mouse" change hands.
 subroutine mouse (graphicobject target, long x, long y, string actions) native "libkxuser.so" alias for "user_mouse"
 // From a file manager, paths with "|" between: "over", "out", "drop", perhaps with keys in front. Answers what would become
 // of them where they are now or were last: copy, link or none.

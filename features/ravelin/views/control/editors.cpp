@@ -57,9 +57,11 @@ class Viewer::Relay final : public ui::Filter, public ui::WritesLines {
       if (!other || !viewer_.contains(*other)) viewer_.send(m.message, m.wparam);
       viewer_.focus_moved();
     }
-    if (m.message == WM_LBUTTONUP)
-      viewer_.raise_for_mouse(kxm_zqnlbuttonup, {.at = viewer_.from_screen(ui::desktop().pointer()),
-                                                 .aim = {.item = viewer_.pressed_.item}});
+    if (m.message == WM_LBUTTONUP) {
+      const Point at = viewer_.from_screen(ui::desktop().pointer());
+      const bool has_left = !viewer_.pressed_.found.box.contains(at);
+      viewer_.raise_for_mouse(kxm_zqnlbuttonup, {.at = at, .aim = {.item = has_left ? 0 : viewer_.pressed_.item}});
+    }
     return answer;
   }
   bool writes_enter() const override { return viewer_.editor_wants({ui::key_enter, ui::desktop().modifiers()}); }

@@ -138,6 +138,12 @@ class Viewer final : public ui::Window, public View, public ui::FollowsFinger {
   enum class Reveal : uint8_t { no, item, row };  // what shall come into sight; `row`: with the headers of its groups
   // How the current row is marked. All but `picture` have the numbers of the script language's enumeration rowfocusind.
   enum class Indicator : uint8_t { none, rectangle, hand, picture };
+  // What was seen where the mouse button went down, before any script could change it.
+  struct Target {
+    uint32_t item = 0;  // its number in the Aim
+    Found found;
+    Bookmark row;
+  };
   // What the pointer drags while its button is held: a selection over rows, a pressed button, the edge of a column, a
   // whole column, the foot of a row, or the divider between the panes.
   struct Drag {
@@ -148,13 +154,6 @@ class Viewer final : public ui::Window, public View, public ui::FollowsFinger {
     Point to;
     // Whether the pointer has moved so far that this is no mere click.
     bool moved() const { return std::abs(to.x - from.x) + std::abs(to.y - from.y) > 3; }
-  };
-  // What was seen where the mouse button went down, before any script could change it.
-  struct Target {
-    uint32_t item = 0;  // its number in the Aim
-    Found found;
-    Bookmark row;
-    Drag grip;  // the edge that a press takes hold of
   };
   // Panes show the same rows, and scroll sideways each by itself.
   struct Pane {
