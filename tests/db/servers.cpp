@@ -188,6 +188,7 @@ TEST_P(MariaDb, ReadsProceduresToTheirEnd) {
   arguments[0].value = int64_t(0);
   EXPECT_FALSE(connection_->call(u"two", arguments).ok());
   EXPECT_FALSE(connection_->execute(u"call two(0, @x)").ok());
+  EXPECT_FALSE(connection_->execute(u"set statement max_statement_time = 9 for call two(0, @x)").ok());
   StatementPtr results;
   EXPECT_FALSE(connection_->execute_procedure(u"execute two 0, @x", {}, results).ok());
 
