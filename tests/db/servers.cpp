@@ -220,6 +220,7 @@ TEST_P(MariaDb, GivesTheRowsOfRareStatements) {
     run(u"insert into item values (?, 'n')", {int64_t(7)});
     EXPECT_EQ(run(u"delete from item where id = 7"), 1);
   }
+  EXPECT_EQ(run(u"insert into parted values (5), (6)returning id"), 2);
 }
 
 TEST_P(MariaDb, CallsFunctionsAndGetsEveryKindBack) {
