@@ -328,8 +328,9 @@ bool hides_rows(std::u16string_view text) {
       if (text[at - 1] > u' ' && same_name(text.substr(at, word.size()), word)) return true;
     }
   }
-  if (begins_with(text, {u"alter", u"load", u"set", u"xa"}))
-    return begins_with(second.text, {u"ignore", u"index", u"online", u"recover", u"statement", u"table"});
+  if (first.is(u"alter")) return tokens.find(u"partition", second);  // as in "alter table item check partition p0"
+  if (begins_with(text, {u"load", u"set", u"xa"}))
+    return begins_with(second.text, {u"index", u"recover", u"statement"});
   return begins_with(text, {u"cache", u"handler", u"help", u"optimize", u"repair", u"values"});
 }
 
