@@ -188,6 +188,7 @@ TEST_P(MariaDb, ReadsProceduresToTheirEnd) {
   arguments[0].value = int64_t(0);
   EXPECT_FALSE(connection_->call(u"two", arguments).ok());
   EXPECT_FALSE(connection_->execute(u"call two(0, @x)").ok());
+  EXPECT_FALSE(connection_->execute(u"set statement max_statement_time = 9 for call two(0, @x)").ok());
   StatementPtr results;
   EXPECT_FALSE(connection_->execute_procedure(u"execute two 0, @x", {}, results).ok());
 
@@ -219,6 +220,7 @@ TEST_P(MariaDb, GivesTheRowsOfRareStatements) {
     run(u"insert into item values (?, 'n')", {int64_t(7)});
     EXPECT_EQ(run(u"delete from item where id = 7"), 1);
   }
+  EXPECT_EQ(run(u"insert into parted values (5), (6)returning id"), 2);
 }
 
 TEST_P(MariaDb, CallsFunctionsAndGetsEveryKindBack) {

@@ -277,7 +277,6 @@ std::unique_ptr<OdbcPrepared> OdbcConnection::prepare(std::u16string_view text, 
     return nullptr;
   }
   prepared->several = may_give_several_results(text);
-  prepared->counts = begins_with(text, {u"insert", u"update", u"delete"});
   return prepared;
 }
 
@@ -354,6 +353,7 @@ const Outcome& OdbcConnection::run(std::u16string_view text, std::span<const Val
   const std::optional<std::u16string> adapted = adapt(text, values, scrolls);
   auto prepared = prepare(adapted ? *adapted : text, scrolls, cursor);
   if (!prepared || !bind(*prepared, values)) return outcome_;
+  prepared->counts = begins_with(text, {u"insert", u"update", u"delete"});
   const bool has_run_before = std::exchange(prepared->ran, true);
   if (prepared->named) read_one_by_one(true);
   const SQLRETURN answer = SQLExecute(prepared->handle);
