@@ -203,7 +203,7 @@ void MaskEdit::enter() {
 // undo takes it back together with what was typed.
 void MaskEdit::complete() {
   const std::optional<std::u16string> known = value();
-  if (!known) return;
+  if (!known || !mask_->needs_all_places()) return;
   std::u16string whole = mask_->show(*known);
   change_case(whole);
   if (whole == editor_.text()) return;
