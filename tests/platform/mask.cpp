@@ -162,6 +162,10 @@ TEST(EditMask, InOtherCountries) {
       {true, date, u"[shortdate]", u"3.13.2027", refused, refused},
       {true, date, u"[shortdate]", u"32.1.2027", refused, refused},
       {true, date, u"[shortdate]", u"2027-12-31", refused, "2027-12-31"},
+      {true, date, u"dd-mmm-yyyy", u"5-jul-1988", "1988-07-05", "1988-07-05"},
+      {true, date, u"dd-mmm-yyyy", u"5sep1988", "1988-09-05", "1988-09-05"},
+      {true, date, u"dd-mmm-yyyy", u"5-ม.ค-1988", "1988-01-05", "1988-01-05"},
+      {true, date, u"dd-mmm-yyyy", u"5-mar-1988", refused, "1988-03-05"},
       {false, date, u"", u"31.12.2027", refused, refused},
       {false, date, u"", u"5.4.2027", refused, refused},
       {false, date, u"dd/mm/yyyy", u"12/31/2027", refused, refused},
@@ -171,6 +175,8 @@ TEST(EditMask, InOtherCountries) {
       {false, date, u"yyyy/mm/dd", u"05/04/2027", refused, "2027-05-04"},
       {false, MaskType::time, u"hh:mm am/pm", u"21:30", refused, "21:30:00.000000"},
       {false, MaskType::time, u"hh:mm am/pm", u"9:30 p", "21:30:00.000000", "21:30:00.000000"},
+      {false, MaskType::time, u"hh:mm am/pm", u"7pm", "19:00:00.000000", "19:00:00.000000"},
+      {false, MaskType::time, u"hh:mm am/pm", u"p", refused, refused},
       {false, MaskType::time, u"hh:mm am/pm", u"12.30p", "12:30:00.000000", refused},
       {false, MaskType::datetime, u"dd.mm.yyyy hh:mm", u"5.4.7 830", "2007-04-05 08:30:00.000000", refused},
       {false, MaskType::time, u"hh:mm", u"24:00", refused, refused},
@@ -183,6 +189,10 @@ TEST(EditMask, InOtherCountries) {
   settings.decimal_separator = u",";
   settings.group_separator = u".";
   settings.short_date = u"dd.mm.yyyy";
+  settings.short_months[0] = u"ม.ค";  // some have a point, as in Thai
+  settings.short_months[2] = u"März";
+  settings.short_months[4] = u"Mai";
+  settings.short_months[8] = u"Sept";
   for (const auto& c : cases) {
     set_display_settings(c.german ? settings : DisplaySettings());
     const auto mask = EditMask::compile(c.type, c.mask);

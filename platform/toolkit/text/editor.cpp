@@ -89,8 +89,6 @@ bool TextEditor::replace_selection(std::u16string_view text, bool undoable) {
   return true;
 }
 
-void TextEditor::apply(const Change& change) { carry_out(change, /*joins=*/false); }
-
 bool TextEditor::enter(Change change, bool joins) {
   if (admit && !admit(change)) return false;
   if (options_.confined && change.text.size() > change.replaced.size()) {
