@@ -7,7 +7,7 @@ namespace kx::ui {
 // Notices tell the owner which tab a person has selected. The owner then shows the page in `page_area`.
 class TabControl : public Widget {
  public:
-  // The notices to the parent. Their `item` is the tab under the pointer, the key, or the new tab. `other_item` is the
+  // The notices to the parent. Their `item` is the tab that was clicked, the key, or the new tab. `other_item` is the
   // old tab.
   enum Code {
     clicked = notice_code::clicked,
@@ -120,6 +120,7 @@ class TabControl : public Widget {
   void paint_tab(Canvas&, int32_t index) const;
   void paint_label(Canvas&, Rect, int32_t index, Color) const;
   int32_t index_of(uint32_t number, int32_t guess) const;  // -1: the tab has gone
+  int32_t aimed_at(const Mouse&) const;                    // -1: no tab, or it has gone
   void press(const Mouse&);
   int32_t tell(Code, int32_t item = -1, int32_t other_item = -1);
 

@@ -173,9 +173,8 @@ void Viewer::press(const Mouse& mouse) {
   // A script that sorts changes the definition, and the heading that is dragged afterwards must be of the new one.
   if (found.caption && found.layout->definition != store->hold_definition()) {
     found = at(mouse.at);
-    if (!found.caption) return;
+    if (!found.caption || !shows(store)) return;
   }
-  if (!shows(store) || !found.band) return;
 
   const int column = store->can_be_current(found.column()) ? found.column() : store->current_column();
   const bool was_current = found.row == store->current_row() && column == store->current_column();

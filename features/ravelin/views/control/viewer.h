@@ -332,8 +332,8 @@ class Viewer final : public ui::Window, public View, public ui::FollowsFinger {
     bool has_text = false;   // it is typed there, and a change may take it away
     bool disturbed = false;  // a timer has taken away the text or its item, which may still come back
   } typing_;
-  // The current item if a cell of its row was clicked that is never the current one. Its value can't be typed over, and
-  // the editor is out of sight, until a person or script leads on.
+  // The current item if its row was clicked beside the columns, or in a cell that is never the current one. Its value
+  // can't be typed over, and the editor is out of sight, until a person or script leads on.
   ItemInWork spared_;
   bool column_chosen_ = false;  // since the last press, as by its script, which may choose the same one
   bool loading_ = false;    // the editor and the store are being brought in line, so neither needs to tell the other
