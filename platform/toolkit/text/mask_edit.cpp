@@ -45,7 +45,7 @@ void MaskEdit::set_spin(bool on, int32_t increment, std::u16string_view limits) 
 void MaskEdit::on_text(std::u16string_view text) {
   // The mask takes the century of a short year from this text. The text that is shown may have lost the century
   // already.
-  if (text != text_) before_ = text;
+  if (text != text_ || text.empty()) before_ = text;
   typed_.clear();
   const std::u16string shown = mask_->show(text);
   // The next entry begins at the start, since keys behind a full mask do nothing. Only a correction goes on.
