@@ -643,7 +643,7 @@ class DateMask : public PlacesMask {
     if (shown == empty_) return false;
     std::array<int, 7> parts;  // as complete_moment has them
     parts.fill(-1);
-    int half = 0;
+    int half = -1;  // 0 for AM, 1 for PM
     for (const Part& part : parts_) {
       int number = number_in(shown, part);
       if (number >= 0 && part.is == Is::year) number = year_in(shown, part, before);
@@ -657,10 +657,11 @@ class DateMask : public PlacesMask {
         case Is::minute: parts[4] = known; break;
         case Is::second: parts[5] = known; break;
         case Is::fraction: parts[6] = known * power_of_ten(6 - part.size); break;
-        default: half = known; break;  // 0 for AM, 1 for PM
+        default: half = number; break;
       }
     }
-    if (half_days_) parts[3] = std::max(parts[3], 0) % 12 + 12 * half;  // 12 AM is midnight
+    // 12 AM is midnight. But 12 alone is noon, as in the values that programs assign.
+    if (half >= 0) parts[3] = std::max(parts[3], 0) % 12 + 12 * half;
 
     DateTime parsed;
     std::optional<DateTime> old;
