@@ -329,7 +329,11 @@ class DateMask : public PlacesMask {
     if (is_point && is_of_date(next) && separates(own_sign)) key = own_sign;
     // Behind an 8 the caret is in the minutes already, so the point of "8.30" leads no further.
     if (separates(key) && !is_of_date(next) && now.caret == next.start) return now;
-    if (auto typed = type(now.shown, now.caret, now.caret, {&key, 1})) return typed;
+    // Who types on into a year types all of it: before the end of the old 2027, a short 26 would be 2627.
+    std::u16string shown = now.shown;
+    const bool begins_year = next.is == Is::year && now.caret == next.start && begun < next.start;
+    if (begins_year && is_digit(usual_digit(key))) shown.replace(next.start, next.size, next.size, vacant);
+    if (auto typed = type(shown, now.caret, now.caret, {&key, 1})) return typed;
     Text text = *fill_places(now.shown, now.caret, now.caret, u"");
     const Part& part = part_near(text.caret);
     const bool in_middle = begun > next_place(0) && begun < empty_.size();

@@ -8,7 +8,7 @@ class Widget;
 
 // Unless the person has asked for what happens now (platform/message/work.h), the widget's window ignores all keys
 // until there has been a second without any, or a press. True: it does. Called by itself for dialogs and menus.
-// Who then presses only Enter or Escape, again and again, needn't pause: they are heard after a second or two.
+// Who then presses one key again and again needn't pause: it is heard after a second or two.
 // Who has asked for one may type ahead. But if it takes longer than a second, keys from before press nothing in it, nor
 // do others within a second of the last of these.
 bool wait_for_pause(Widget&);

@@ -197,7 +197,7 @@ TEST_F(Toolkit, NobodyAnswersABoxUnread) {
     int32_t answers;  // the first one that does; 0: none
   } const cases[] = {
       {key, key_enter, 0, key_space, 1},     {key, 'A', 0, key_enter, 0},
-      {key, key_tab, 0, key_space, 0},       {key, key_tab, 0, key_enter, 4},
+      {key, key_tab, 0, key_space, 5},       {key, key_tab, 0, key_enter, 4},
       {key, key_enter, 0, '4', 0},           {timer, key_enter, 0, key_enter, 0},
       {timer, 'A', 0, key_tab, 0},           {timer, 'A', 1100, key_space, 1},
       {timer, 'A', 1100, key_enter, 1},      {timer, 'A', 1100, '4', 0},

@@ -182,6 +182,8 @@ struct Desktop::State final : MessageSource {
   uint32_t hears_from = 0;                   // ...until this time, or a second after the next key
   uint32_t seen_from = 0;                    // when the person can have seen it
   bool is_awaited = false;                   // the person has asked for it, and may type ahead into its fields
+  int32_t insisting_key = -1;                // the last one that it has ignored...
+  uint32_t insists_from = 0;                 // ...and when it is heard if no other comes
   uint32_t word = 0;                         // see Desktop::word
   Deed last_deed;                            // what the person has done last
   void begin_deed(Asks);

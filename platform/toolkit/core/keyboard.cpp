@@ -148,6 +148,7 @@ bool wait_for_pause(Widget& w) {
   s.hears_from = now + pause_of_typing - paused;  // keys that were pressed before that still wait
   s.seen_from = now + (Work::is_asked_for(Asks::acceptance) ? 0 : pause_of_typing);
   s.is_awaited = is_asked_for;
+  s.insisting_key = -1;
   return !is_asked_for;
 }
 
@@ -157,7 +158,14 @@ bool Desktop::State::ignores(const display::Event& event) {
   const Ref<Widget> target = window ? key_target() : nullptr;
   if (!target || target->top_level() != window) return false;
   const auto has_come = [&](uint32_t moment) { return int32_t(event.time - moment) >= 0; };
-  if (has_come(hears_from) || (is_awaited && !letters_press(*target))) {
+  // Who sees the window, and presses one key again and again, means it. So a slip isn't the end of all answers.
+  if (event.code != insisting_key || !has_come(seen_from)) {
+    insisting_key = event.code;
+    insists_from = event.time + pause_of_typing;
+  }
+  const bool is_pressed = event.kind == display::Event::key_down && !event.repeated;
+  const bool insists = is_pressed && has_come(insists_from);
+  if (has_come(hears_from) || insists || (is_awaited && !letters_press(*target))) {
     ignores_keys.reset();
     return false;
   }
