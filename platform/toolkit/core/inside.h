@@ -180,10 +180,9 @@ struct Desktop::State final : MessageSource {
   uint32_t pressed_in = 0;                   // the window that had the keyboard when the last key went down
   std::weak_ptr<Widget> ignores_keys;        // a window that does, see typing.h...
   uint32_t hears_from = 0;                   // ...until this time, or a second after the next key
-  uint32_t seen_from = 0;                    // when the person can have seen it
+  int32_t insisting_key = 0;                 // who presses this one again and again is heard...
+  uint32_t insists_from = 0;                 // ...from this time on, or a second after another key
   bool is_awaited = false;                   // the person has asked for it, and may type ahead into its fields
-  int32_t insisting_key = -1;                // the last one that it has ignored...
-  uint32_t insists_from = 0;                 // ...and when it is heard if no other comes
   uint32_t word = 0;                         // see Desktop::word
   Deed last_deed;                            // what the person has done last
   void begin_deed(Asks);
