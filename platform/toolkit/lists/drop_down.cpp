@@ -456,17 +456,11 @@ void DropDown::on_mouse(const Mouse& mouse) {
   }
 }
 
-// The wheel scrolls an open list. In a closed one it chooses another item, but only if the field has the focus.
-// Otherwise, a person who scrolls the form would change the field by accident.
+// The wheel scrolls an open list. It chooses nothing, since people who scroll a window don't look at the field that
+// happens to lie under the pointer.
 bool DropDown::on_wheel(Axis axis, const Mouse& mouse) {
-  if (axis != Axis::vertical || shows_list_) return false;
-  if (popup_) {
-    list_->scroll_to(axis, list_->top() - 3 * mouse.notches);  // three rows for each notch
-    return true;
-  }
-  if (!focused()) return false;
-  const Key same_as{mouse.notches > 0 ? key_up : key_down};
-  step_to(list_->key_target(same_as, chosen()));
+  if (axis != Axis::vertical || !popup_) return false;
+  list_->scroll_to(axis, list_->top() - 3 * mouse.notches);  // three rows for each notch
   return true;
 }
 
