@@ -166,10 +166,8 @@ TEST_F(TypedValues, KeepTheirCentury) {
   EXPECT_EQ(year(u"06.03.48", u"1949-03-05"), "1948");
   EXPECT_EQ(year(u"01.01.00", u"1999-12-31"), "2000");
   EXPECT_EQ(year(u"01.01.49", u""), "2049");
-  // 28 over the beginning of 2027 is no year.
-  EXPECT_EQ(year(u"01.01.2827", u"2027-01-01"), "refu");
-  EXPECT_EQ(year(u"01.01.2827", u"2827-12-31"), "2827");
-  EXPECT_EQ(year(u"01.01.9999", u"2099-12-31"), "9999");
+  EXPECT_EQ(year(u"01.01.0926", u"2026-01-01"), "refu");  // 09 over the beginning of 2026
+  EXPECT_EQ(year(u"01.01.0926", u"0926-12-31"), "0926");
 }
 
 // Only what is typed changes.
