@@ -516,6 +516,8 @@ class Moment {
     const size_t fewest = is_behind_digit() || is_later_time ? 2 : 1;
     const size_t digits = is_joined || digits_here() > most ? whole : digits_here();
     if (digits < fewest || digits > digits_here()) return false;
+    const bool is_behind_sign = at_ > 0 && !is_behind_digit();
+    if (item.is == Is::day && is_behind_sign && digits_here() == 4) return false;  // 6/2027 is a month
     const int number = take(digits);
     switch (item.is) {
       case Is::day: day_ = number; return true;
