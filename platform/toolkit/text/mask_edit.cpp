@@ -291,14 +291,6 @@ void MaskEdit::on_mouse(const Mouse& mouse) {
   }
 }
 
-// The wheel steps the value only while the edit has the focus, so that scrolling a window changes no values.
-bool MaskEdit::on_wheel(Axis axis, const Mouse& mouse) {
-  if (!spins_ || !focused()) return false;
-  if (axis != Axis::vertical || !mouse.notches) return false;
-  spin(mouse.notches > 0 ? 1 : -1);
-  return true;
-}
-
 void MaskEdit::on_timer(uint32_t id) {
   if (id != spin_timer) return Edit::on_timer(id);
   start_timer(spin_timer, Scroller::next_repeats);
