@@ -181,6 +181,7 @@ bool Viewer::key_for_choice(ui::Key key) {
   const bool space = key == ui::Key{ui::key_space};
   if (editor == Editor::ole || editor == Editor::check) {
     if (!space) return false;
+    if (Work::now().deed.presses_nothing) return true;
     if (editor == Editor::ole) activate_ole(store->current_row(), store->current_column(), /*verb=*/0);
     else choose(check_value(field, !is_checked(field, now)));
     return true;
