@@ -105,6 +105,20 @@ TEST_F(TypedValues, InEachCountry) {
       {"de_DE", date, u"dddd, d. mmmm yyyy", u"3.5.2027", "2027-05-03"},
       {"ja_JP", date, u"[shortdate]", u"27/4/5", "2027-04-05"},
       {"ja_JP", date, u"[shortdate]", u"5/4/27", refused},
+      {"de_DE", date, u"[shortdate]", u"050427", "2027-04-05"},
+      {"de_DE", date, u"[shortdate]", u"05042027", "2027-04-05"},
+      {"de_DE", date, u"[shortdate]", u"5 4 27", "2027-04-05"},
+      {"de_DE", date, u"[shortdate]", u"0504", refused},  // of this year, or of last year?
+      {"de_DE", date, u"[shortdate]", u"50427", refused},
+      {"de_DE", date, u"[shortdate]", u"20121011", "2012-10-11"},  // and not in the year 1011
+      {"de_DE", date, u"yyyy-mm-dd", u"050427", refused},          // Germans have the day in front
+      {"en_GB", date, u"[shortdate]", u"5.4.27", "2027-04-05"},
+      {"en_US", date, u"dd-mmm-yyyy", u"050427", refused},
+      {"en_US", date, u"dd-mmm-yyyy", u"5apr27", "2027-04-05"},
+      {"en_US", date, u"dd/mm/yy", u"1908/07/31", refused},  // 08/07/31 with 19 in front
+      {"sv_SE", date, u"[shortdate]", u"271224", "2027-12-24"},
+      {"sv_SE", date, u"[shortdate]", u"20271224", "2027-12-24"},
+      {"sv_SE", date, u"[shortdate]", u"0926-04-05", refused},
       {"de_DE", datetime, u"dd.mm.yyyy hh:mm", u"05.04.2027 10:15", "2027-04-05 10:15:00"},
       {"de_DE", datetime, u"dd.mm.yyyy hh:mm", u"05.04.2027", "2027-04-05 00:00:00"},
       {"de_DE", datetime, u"dd.mm.yyyy", u"05.04.2027 9:05", "2027-04-05 09:05:00"},
@@ -114,6 +128,21 @@ TEST_F(TypedValues, InEachCountry) {
       {"lt_LT", time, u"h:mm a/p", u"9:05 p", refused},  // both halves begin with it
       {"en_US", time, u"hh:mm", u"9:05:30", "09:05:30"},
       {"en_US", time, u"hh:mm", u"25:00", refused},
+      {"en_US", time, u"hh:mm", u"930", "09:30:00"},
+      {"en_US", time, u"hh:mm", u"130", "01:30:00"},
+      {"en_US", time, u"hh:mm", u"0930", "09:30:00"},
+      {"en_US", time, u"hh:mm:ss", u"093015", "09:30:15"},
+      {"en_US", time, u"hh:mm", u"9.30", "09:30:00"},
+      {"en_US", time, u"hh:mm", u"9h30", "09:30:00"},
+      {"en_US", time, u"hh:mm am/pm", u"7pm", "19:00:00"},
+      {"en_US", time, u"hh:mm", u"9", "09:00:00"},
+      {"en_US", time, u"hh:mm", u"93", refused},
+      {"en_US", time, u"hh:mm", u"9:3", refused},  // 9:38 without its end
+      {"en_US", time, u"h:m", u"9:3", "09:03:00"},
+      {"en_US", time, u"hh:mm", u"01.02.27", refused},  // a date
+      {"en_US", datetime, u"dd.mm.yyyy hh:mm", u"050420270930", "2027-04-05 09:30:00"},
+      {"en_US", datetime, u"dd.mm.yyyy hh:mm", u"050427 930", "2027-04-05 09:30:00"},
+      {"en_US", datetime, u"dd.mm.yyyy hh:mm", u"5.4.27 9:3", refused},
   };
   for (const auto& c : cases) {
     go_to(c.country);
@@ -132,6 +161,10 @@ TEST_F(TypedValues, KeepTheirCentury) {
   EXPECT_EQ(year(u"06.03.48", u"1949-03-05"), "1948");
   EXPECT_EQ(year(u"01.01.00", u"1999-12-31"), "2000");
   EXPECT_EQ(year(u"01.01.49", u""), "2049");
+  // 28 over the beginning of 2027 is no year.
+  EXPECT_EQ(year(u"01.01.2827", u"2027-01-01"), "refu");
+  EXPECT_EQ(year(u"01.01.2827", u"2827-12-31"), "2827");
+  EXPECT_EQ(year(u"01.01.9999", u"2099-12-31"), "9999");
 }
 
 // Only what is typed changes.

@@ -32,6 +32,7 @@ class Edit : public Widget {
   // For an owner that edits several texts with it, one after the other: the number of the one that it has now. What
   // somebody chooses from the menu of another one has no effect.
   uint32_t item = 0;
+  char16_t point = 0;  // what the keypad's decimal key types; 0: what stands on it, as in texts
 
   void set_multiline(bool);
   void set_scrolls_across(bool);  // if false, long lines wrap, and an edit of one line takes only what fits
