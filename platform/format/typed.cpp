@@ -384,6 +384,8 @@ class Moment {
       return true;
     }
     if (has_time()) return false;
+    // Where only a date is wanted, 2027 is no time behind 5/4.
+    if (kind_ == Typed::date && text_.find(u':', at_) == View::npos) return false;
     const bool has_letter = text_[at_] == u'T';  // as in "2027-04-05T10:15"
     const bool is_apart = at_ == 0 || has_letter || text_[at_ - 1] == u' ';
     if (has_letter) ++at_;
