@@ -67,6 +67,11 @@ uint8_t code_by_place(guint16 place) {
   return letter == ' ' ? 0 : uint8_t(letter);
 }
 
+// The numeric pad has its decimal key in one place, though some layouts have an ordinary point there. Brazilian pads
+// have another key beside it, for thousands.
+constexpr guint16 place_of_decimal = 91;
+constexpr guint16 place_of_thousands = 129;
+
 // The value in `keycode` for a key, which is one and the same whatever is held with it. Shortcuts must also work where
 // digits need Shift, and under a Cyrillic or Greek layout: then another layout that the user has, or else the key's
 // place, tells the Latin letter.
@@ -79,10 +84,14 @@ uint8_t key_code(const GdkEventKey& key) {
                                         nullptr, nullptr);
     return found;
   };
+  const guint held = key.state & GDK_MOD2_MASK;  // Num Lock decides on the numeric pad
+  const bool is_decimal = key.hardware_keycode == place_of_decimal && symbol(key.group, held) != GDK_KEY_KP_Delete;
+  if (is_decimal) return 110;
+  if (key.hardware_keycode == place_of_thousands) return 190;
   const guint shifted = symbol(key.group, GDK_SHIFT_MASK);
   if (shifted >= '0' && shifted <= '9') return uint8_t(shifted);
   for (const int layout : {int(key.group), 0, 1, 2, 3}) {  // the one in use, then all that there can be
-    const uint8_t code = code_of(symbol(layout, key.state & GDK_MOD2_MASK));  // Num Lock decides on the numeric pad
+    const uint8_t code = code_of(symbol(layout, held));
     if (code) return code;
   }
   const uint8_t code = code_of(key.keyval);  // what it types with all that is held, such as AltGr

@@ -147,16 +147,6 @@ bool TrackBar::on_key_up(Key key) {
   return false;
 }
 
-bool TrackBar::on_wheel(Axis, const Mouse& mouse) {
-  if (!focused()) return false;  // or a person who scrolls the window would change the position
-  // Turned away from the person, the wheel moves the thumb up or to the right.
-  const bool upwards = mouse.notches > 0;
-  const bool back = axis_ == Axis::vertical ? upwards : !upwards;
-  const int32_t steps = std::abs(mouse.notches);
-  for (int32_t i = 0; i < steps; ++i) step(back ? ScrollCode::line_back : ScrollCode::line_on);
-  return true;
-}
-
 // While the mouse is held down beside the thumb, the thumb comes nearer by pages, and stops at the pointer.
 void TrackBar::page_to_pointer() {
   const int32_t wanted = position_at(pointer_);

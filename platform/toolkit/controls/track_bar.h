@@ -36,7 +36,6 @@ class TrackBar : public Widget, public FollowsFinger {
   bool on_key(Key) override;
   bool on_key_up(Key) override;
   void on_mouse(const Mouse&) override;
-  bool on_wheel(Axis, const Mouse&) override;
   void on_timer(uint32_t) override;
 
   // These functions calculate in pixels, as if the bar were horizontal. For a vertical bar, turned() changes such a

@@ -17,20 +17,23 @@ class DropDown::List : public ListBox {
   // The field uses these, since it gets the keys.
   using ListBox::key_target, ListBox::typed_target;
 
-  DropDown* field;  // null after the field has gone
+  DropDown* field;       // null after the field has gone
+  bool by_keys = false;  // keys have chosen since the list was opened, perhaps the same item
 
-  // The item that looks selected.
+  // The item that looks selected, and which Enter takes. Who chooses by keys doesn't mean what the pointer lies on.
   int32_t marked() const {
-    if (pointed_) pointed_at_ = index_of(pointed_, pointed_at_);
-    if (pointed_at_ < 0) pointed_ = 0;  // the item has gone
-    return pointed_ ? pointed_at_ : current();
+    const int32_t pointed = by_keys ? -1 : pointed_item();
+    return pointed >= 0 ? pointed : current();
   }
   void mark(uint32_t item) {  // by its number
     if (item == pointed_) return;
     pointed_ = item;
     invalidate(client());
   }
-  void mark_chosen() { mark(0); }
+  void mark_chosen() {
+    mark(0);
+    by_keys = true;
+  }
   void pick(uint32_t item) {
     const int32_t index = index_of(item, pointed_at_);
     if (index >= 0) field->pick(index);
@@ -49,6 +52,11 @@ class DropDown::List : public ListBox {
 
  private:
   int32_t item_of(uint16_t part) const { return top() + part - 1; }  // the parts are the visible rows, numbered from 1
+  int32_t pointed_item() const {
+    if (pointed_) pointed_at_ = index_of(pointed_, pointed_at_);
+    if (pointed_at_ < 0) pointed_ = 0;  // the item has gone
+    return pointed_ ? pointed_at_ : -1;
+  }
 
   void paint(Canvas& canvas) override {
     if (!field) return;
@@ -60,6 +68,7 @@ class DropDown::List : public ListBox {
   void paint_row(Canvas& canvas, int32_t index, Rect row) const override {
     unsigned state = look::normal;
     if (index == marked()) state |= look::on;
+    else if (index == pointed_item()) state |= look::hot;
     if (!field->enabled()) state |= look::disabled;
     if (field->is_open() || field->focused()) state |= look::focused;
     const Color ink = look::row(canvas, row, state, back(), field->text_color());
@@ -303,6 +312,7 @@ void DropDown::open() {
   popup->begin_top_level(Role::popup, this);
   popup_ = popup;
   has_choice = false;
+  list_->by_keys = false;
   list_->set_parent(*popup);
   list_->set_bounds(popup->client());
   list_->set_visible(true);
@@ -385,7 +395,11 @@ bool DropDown::on_key(Key key) {
     close();
     return true;
   }
-  if (popup_ && (opens_or_closes || key.code == key_enter)) {
+  if (popup_ && opens_or_closes) {
+    close(/*accept=*/true);
+    return true;
+  }
+  if (popup_ && key.code == key_enter) {
     if (list_->marked() != chosen()) pick(list_->marked());
     else close(/*accept=*/true);
     return true;
@@ -405,7 +419,7 @@ bool DropDown::on_key(Key key) {
   }
   // If the typed text is the text of an item, the key starts from that item. If it is only the beginning of an item,
   // the key leads to that item.
-  if (editable_ && list_->marked() < 0 && !text().empty()) {
+  if (editable_ && chosen() < 0 && !text().empty()) {
     list_->set_current(list_->find_exact(text()));
     if (chosen() < 0) {
       const int32_t first_match = list_->find_typed(text());
@@ -415,14 +429,14 @@ bool DropDown::on_key(Key key) {
       }
     }
   }
-  const int32_t target = list_->key_target(key, list_->marked());  // -1 if the key leads to no item
+  const int32_t target = list_->key_target(key, chosen());  // -1 if the key leads to no item
   step_to(target);
   return target >= 0;
 }
 
 void DropDown::on_character(char16_t c) {
   if (editable_) return Edit::on_character(c);
-  const int32_t target = list_->typed_target(c, list_->marked());
+  const int32_t target = list_->typed_target(c, chosen());
   if (target < 0 && c == u' ') open();
   else step_to(target);
 }
@@ -456,17 +470,11 @@ void DropDown::on_mouse(const Mouse& mouse) {
   }
 }
 
-// The wheel scrolls an open list. In a closed one it chooses another item, but only if the field has the focus.
-// Otherwise, a person who scrolls the form would change the field by accident.
+// The wheel scrolls an open list. It chooses nothing, since people who scroll a window don't look at the field that
+// happens to lie under the pointer.
 bool DropDown::on_wheel(Axis axis, const Mouse& mouse) {
-  if (axis != Axis::vertical || shows_list_) return false;
-  if (popup_) {
-    list_->scroll_to(axis, list_->top() - 3 * mouse.notches);  // three rows for each notch
-    return true;
-  }
-  if (!focused()) return false;
-  const Key same_as{mouse.notches > 0 ? key_up : key_down};
-  step_to(list_->key_target(same_as, chosen()));
+  if (axis != Axis::vertical || !popup_) return false;
+  list_->scroll_to(axis, list_->top() - 3 * mouse.notches);  // three rows for each notch
   return true;
 }
 

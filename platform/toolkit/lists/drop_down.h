@@ -92,7 +92,7 @@ class DropDown : public Edit {
   Rect field() const;  // the client area without the list
   void place_list();
   void edited(Edit::Code);
-  void step_to(int32_t index);  // a key or the wheel chooses the item
+  void step_to(int32_t index);  // a key chooses the item
   void pick(int32_t index);     // a click or Enter chooses the item
   void tell(Code);
 
