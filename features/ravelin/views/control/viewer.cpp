@@ -252,7 +252,7 @@ void Viewer::focus_moved() {
   had_focus_ = within;
   if (!within) {
     leave_list();
-    const bool is_refused = store_ && store_->pending_text();  // the person hears why in a box, and then goes on
+    const bool is_refused = store_ && store_->has_pending_text();  // the person hears why in a box, and then goes on
     if (store_ && !is_refused) store_->settle();
   }
   // A click that comes back to the cell is the first one again. After a box, work goes on where it was.
