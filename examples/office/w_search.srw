@@ -21,7 +21,7 @@ end type
 event clicked
    found.reset()                                    // else the old ones would stay if the server is away
    f_again(found)
-   found.retrieve("%" + upper(sle_name.text) + "%", upper(sle_city.text))       // % stands for any text
+   found.retrieve("%" + upper(sle_name.text) + "%", "%" + upper(sle_city.text) + "%")        // % stands for any text
    commit;
 end event
 
