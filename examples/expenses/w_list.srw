@@ -46,7 +46,7 @@ end type
 
 event clicked
    save()
-   list.setfocus()                        // else the next letter could press another button
+   list.setfocus()                        // so that people go on in the rows
 end event
 
 type cb_close from commandbutton within w_list

@@ -127,7 +127,8 @@ class ScriptHost final : public Host {
           return false;
         }
       };
-      arguments.push_back({.name = parameter.name, .type = type, .text = {}, .valid = valid});
+      const bool is_number = parameter.kind == pipeline::Parameter::number && !parameter.array;
+      arguments.push_back({.name = parameter.name, .type = type, .is_number = is_number, .text = {}, .valid = valid});
     }
     // The dialog is in another library, which is loaded now.
     auto* const dialog =

@@ -121,7 +121,7 @@ bool RichText::change_field(Text field, Text value, const Bookmark& of) {
   const bool taken = store->type_into(row, column, value, Author::person);
   // A refused value still waits in the item as typed text, and is dropped. But the reason may also be a wrong text that
   // a person has typed into another item: that text stays, for the person to correct.
-  if (!taken && store->pending_text() == value) store->drop_pending_text();
+  if (!taken) store->drop_pending_text(value);
   fetch();
   return taken;
 }

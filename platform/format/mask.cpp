@@ -1,5 +1,5 @@
-// Chooses the kind of an edit mask. Most have a place for each character, or know dates or numbers, and are in files of
-// their own. Here are the two simple ones: any text, and a code table.
+// Chooses the kind of an edit mask. Those for texts, numbers and dates are in files of their own. Here are the two
+// simple ones: any text, and a code table.
 #include <algorithm>
 #include <vector>
 
@@ -21,22 +21,6 @@ class AnyText : public EditMask {
   std::optional<Text> type(View shown, size_t start, size_t end, View typed) const override {
     return Text{std::u16string(shown).replace(start, end - start, typed), start + typed.size()};
   }
-  std::optional<Text> paste(View shown, size_t start, size_t end, View text) const override {
-    return type(shown, start, end, text);
-  }
-
-  Text erase(View shown, size_t caret, int direction) const override {
-    size_t start = caret;
-    size_t end = caret;
-    if (direction < 0 && caret > 0) --start;
-    if (direction > 0 && caret < shown.size()) ++end;
-    const auto inside_pair = [&](size_t at) { return at > 0 && at < shown.size() && ends_pair(shown[at]); };
-    if (inside_pair(start)) --start;
-    if (inside_pair(end)) ++end;
-    return *type(shown, start, end, u"");
-  }
-
-  Text spin(View shown, size_t caret, int, const Spin&) const override { return {std::u16string(shown), caret}; }
 };
 
 class CodeTable : public EditMask {
@@ -72,11 +56,6 @@ class CodeTable : public EditMask {
     }
     return std::nullopt;
   }
-  std::optional<Text> paste(View shown, size_t start, size_t end, View text) const override {
-    return type(shown, start, end, text);
-  }
-
-  Text erase(View, size_t, int) const override { return {}; }
 
   // Goes round: after the last label comes the first. A text that is no label counts as lying between the last and the
   // first.
@@ -118,9 +97,24 @@ std::shared_ptr<const EditMask> EditMask::compile(MaskType type, View given) {
   return nullptr;
 }
 
-std::optional<EditMask::Text> EditMask::type_on(const Text& now, char16_t key, size_t) const {
+std::optional<EditMask::Text> EditMask::type_on(const Text& now, char16_t key) const {
   if (!now.open) return type(now.shown, now.caret, now.caret, {&key, 1});
   return type(now.open->shown, now.open->start, now.open->end, now.open->keys + key);
+}
+
+EditMask::Text EditMask::erase(View shown, size_t caret, int direction) const {
+  size_t start = caret;
+  size_t end = caret;
+  if (direction < 0 && caret > 0) --start;
+  if (direction > 0 && caret < shown.size()) ++end;
+  const auto inside_pair = [&](size_t at) { return at > 0 && at < shown.size() && ends_pair(shown[at]); };
+  if (inside_pair(start)) --start;
+  if (inside_pair(end)) ++end;
+  return *type(shown, start, end, u"");
+}
+
+EditMask::Text EditMask::spin(View shown, size_t caret, int, const Spin&) const {
+  return {std::u16string(shown), caret};
 }
 
 // Blanks around the parts don't count, and empty entries are left out.

@@ -25,7 +25,7 @@ inline std::pair<View, View> split(View text, char16_t separator) {
 // Whether what is selected is all that is shown.
 inline bool is_all(View shown, size_t start, size_t end) { return start == 0 && end >= shown.size(); }
 
-// Null when the mask is wrong. Masks for texts and dates are in mask_places.cpp, those for numbers in mask_number.cpp.
+// Null when the mask is wrong. Each kind is in a file of its own, such as mask_places.cpp for texts.
 std::shared_ptr<const EditMask> text_mask(View mask);
 std::shared_ptr<const EditMask> date_mask(MaskType type, View mask);
 std::shared_ptr<const EditMask> number_mask(View mask);

@@ -20,6 +20,7 @@ enum class Typed : uint8_t { number, date, time, datetime };
 // - the format's order, separators and percent sign: "1.234,50 EUR"; "20" or "20%" for 0%; "5. April 2027";
 // - the country's short date, unless the format shows day and month as numbers in another order;
 // - an ISO date, a date with the name of its month, or a plain number, where that can mean only one thing.
+// Between the numbers of dates and times, signs may be left out or be others, as in 050427 and 9.30.
 // For any other text the answer is nothing. `before` is the value that is there now, in the form of the answer. Where
 // years are shown with two digits, the year nearest to that of `before` is meant. Parts that aren't shown stay as they
 // are in `before` (complete_moment).

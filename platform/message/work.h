@@ -22,7 +22,7 @@ struct Deed {
 
   uint64_t number = 0;               // one that is newer is higher; 0: nobody has done it
   std::weak_ptr<MessageQueue> by{};  // the thread of the windows in which it was done
-  bool is_repeated = false;          // a key does it that is held, and has done the same before
+  bool presses_nothing = false;      // a key does it that is held, or that belongs to a word for elsewhere
 };
 
 // While an object lives, the thread does what stems from a deed. Below it on the stack is the work that waits for this.

@@ -49,6 +49,8 @@ TEST_F(TypedValues, InEachCountry) {
       {"en_US", number, u"#,##0.00", u"1.234,50", refused},
       {"en_US", number, u"#,##0.00;(#,##0.00)", u"(1,234.50)", "-1234.50"},
       {"en_US", number, u"#,##0.00;(#,##0.00)", u"-5", "-5"},
+      {"en_US", number, u"[currency]", u"(5)", "-5"},
+      {"en_US", number, u"", u"(-5)", refused},
       {"en_US", number, u"#,##0.00;;", u"1,234.50", "1234.50"},
       {"en_US", number, u"#,##0.00;'minus'", u"5", "5"},
       {"en_US", number, u"[currency]", u"$1,234.50", "1234.50"},
@@ -73,6 +75,8 @@ TEST_F(TypedValues, InEachCountry) {
       {"de_DE", number, u"#,##0.00", u"1234.500", refused},
       {"de_DE", number, u"#,##0.00", u"1,234.50", refused},
       {"de_DE", number, u"", u"1,5", "1.5"},
+      {"de_DE", number, u"", u"-1.250,--", "-1250"},
+      {"de_DE", number, u"", u"5-", refused},
       {"en_IN", number, u"#,##0.00", u"12,34,567.50", "1234567.50"},
       {"en_IN", number, u"#,##0.00", u"1,234,567.50", "1234567.50"},
       {"en_IN", number, u"#,##0.00", u"12,34,56", refused},
@@ -108,7 +112,10 @@ TEST_F(TypedValues, InEachCountry) {
       {"de_DE", date, u"[shortdate]", u"050427", "2027-04-05"},
       {"de_DE", date, u"[shortdate]", u"05042027", "2027-04-05"},
       {"de_DE", date, u"[shortdate]", u"5 4 27", "2027-04-05"},
-      {"de_DE", date, u"[shortdate]", u"0504", refused},  // of this year, or of last year?
+      {"de_DE", date, u"[shortdate]", u"17.032027", "2027-03-17"},
+      {"de_DE", date, u"[shortdate]", u"5.427", refused},
+      {"de_DE", date, u"[shortdate]", u"2012/10", refused},  // and not the 20th of December
+      {"de_DE", date, u"[shortdate]", u"0504", refused},     // of this year, or of last year?
       {"de_DE", date, u"[shortdate]", u"50427", refused},
       {"de_DE", date, u"[shortdate]", u"20121011", "2012-10-11"},  // and not in the year 1011
       {"de_DE", date, u"yyyy-mm-dd", u"050427", refused},          // Germans have the day in front
@@ -136,6 +143,7 @@ TEST_F(TypedValues, InEachCountry) {
       {"en_US", time, u"hh:mm", u"9h30", "09:30:00"},
       {"en_US", time, u"hh:mm am/pm", u"7pm", "19:00:00"},
       {"en_US", time, u"hh:mm", u"9", "09:00:00"},
+      {"en_US", time, u"hh:mm", u"2027-04-05", refused},
       {"en_US", time, u"hh:mm", u"93", refused},
       {"en_US", time, u"hh:mm", u"9:3", refused},  // 9:38 without its end
       {"en_US", time, u"h:m", u"9:3", "09:03:00"},
@@ -143,6 +151,7 @@ TEST_F(TypedValues, InEachCountry) {
       {"en_US", datetime, u"dd.mm.yyyy hh:mm", u"050420270930", "2027-04-05 09:30:00"},
       {"en_US", datetime, u"dd.mm.yyyy hh:mm", u"050427 930", "2027-04-05 09:30:00"},
       {"en_US", datetime, u"dd.mm.yyyy hh:mm", u"5.4.27 9:3", refused},
+      {"en_US", datetime, u"dd.mm.yyyy hh:mm", u"3/7 1154", refused},
   };
   for (const auto& c : cases) {
     go_to(c.country);
@@ -161,10 +170,8 @@ TEST_F(TypedValues, KeepTheirCentury) {
   EXPECT_EQ(year(u"06.03.48", u"1949-03-05"), "1948");
   EXPECT_EQ(year(u"01.01.00", u"1999-12-31"), "2000");
   EXPECT_EQ(year(u"01.01.49", u""), "2049");
-  // 28 over the beginning of 2027 is no year.
-  EXPECT_EQ(year(u"01.01.2827", u"2027-01-01"), "refu");
-  EXPECT_EQ(year(u"01.01.2827", u"2827-12-31"), "2827");
-  EXPECT_EQ(year(u"01.01.9999", u"2099-12-31"), "9999");
+  EXPECT_EQ(year(u"01.01.0926", u"2026-01-01"), "refu");  // 09 over the beginning of 2026
+  EXPECT_EQ(year(u"01.01.0926", u"0926-12-31"), "0926");
 }
 
 // Only what is typed changes.

@@ -85,9 +85,9 @@ class Component : public std::enable_shared_from_this<Component> {
   std::chrono::steady_clock::time_point lost_;      // when an object has last lost its database
   std::chrono::steady_clock::time_point next_try_;  // when the next waiting call may make an object
   // These are also read without the lock.
-  std::atomic<std::chrono::steady_clock::time_point> away_since_;  // when `away_` has last changed
   std::atomic<bool> has_had_database_ = false;
-  std::atomic<bool> away_ = false;  // the database that objects have had is away now
+  // That database is away, and this is how long calls wait for it; 0: it is there.
+  std::atomic<std::chrono::steady_clock::time_point> wait_until_;
 };
 
 // An object of a component, with its session. One thread at a time works in it. That thread may come back while a call

@@ -2,6 +2,7 @@
 #include "features/ravelin/views/arguments_dialog.h"
 
 #include "features/ravelin/views/control/viewer.h"
+#include "platform/format/format.h"
 #include "platform/toolkit/desktop.h"
 #include "platform/toolkit/dialogs/dialog.h"
 
@@ -56,9 +57,13 @@ extern "C" bool kx_ravelin_ask_for_arguments(ObThis* s, std::vector<AskedArgumen
   dialog->add_row({}, viewer,
                   {layout.width + border + bar, layout.header.height + shown * layout.detail.height + border});
   dialog->may_finish = [&](int32_t) { return values_fit(*viewer, *store, arguments); };
-  // The tab key goes through the rows first. After the last row, the dialog handles it and goes on to the buttons.
   const auto watcher = ui::desktop().watch_input([&](ui::Widget& target, const Message& m) {
-    if (m.message != WM_KEYDOWN || m.wparam != ui::key_tab || !viewer->contains(target)) return false;
+    if (m.message != WM_KEYDOWN || !viewer->contains(target)) return false;
+    // All values stand in a column of texts, so the editor can't know that one is a number.
+    if (const ui::Ref<ui::Edit> edit = viewer->editor(); edit && arguments[store->current_row() - 1].is_number)
+      edit->point = display_settings().decimal_separator[0];
+    // The tab key goes through the rows first. After the last row, the dialog handles it and goes on to the buttons.
+    if (m.wparam != ui::key_tab) return false;
     const int32_t next = store->current_row() + (ui::desktop().modifiers().shift ? -1 : 1);
     if (!store->row_id(next)) return false;
     viewer->scroll(Scroll::to_row, next);

@@ -11,7 +11,8 @@ struct ObThis;
 
 struct AskedArgument {
   std::u16string name;
-  std::u16string type;                               // in words, for the person
+  std::u16string type;  // in words, for the person
+  bool is_number = false;
   std::u16string text;                               // the answer
   std::function<bool(const std::u16string&)> valid;  // whether a text can be the answer
 };

@@ -32,10 +32,10 @@ void Button::let_go() {
   invalidate();
 }
 
-// Enter and marked letters come as the space bar, too. While they are held, they come again and again.
+// Enter and marked letters come as the space bar, too.
 bool Button::on_key(Key key) {
   if (key.code != key_space || by_mouse_) return false;
-  if (Work::now().deed.is_repeated) return true;
+  if (Work::now().deed.presses_nothing) return true;
   by_key_ = true;
   invalidate();
   return true;

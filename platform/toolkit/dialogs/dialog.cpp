@@ -47,11 +47,8 @@ class Dialog::StripButton final : public PushButton {
     PushButton::on_focus(gained);
     dialog_.show_default();
   }
-  // A letter that no button is marked with belongs to a word for elsewhere, as from a scanner, and so does its Enter.
   void on_character(char16_t typed) override {
-    if (typed <= u' ') return;
-    Work::now().ask_only_for(Asks::acceptance);
-    wait_for_pause(*this);
+    if (typed > u' ') is_no_answer(*this);
   }
   Dialog& dialog_;
 };

@@ -141,7 +141,7 @@ void Viewer::load_editor(const Item& item) {
   const Ref<ui::Edit> edit = editor_;
   const int32_t row = store->current_row();
   const bool writable = can_be_changed();
-  const bool waits = store->pending_text().has_value();
+  const bool waits = store->has_pending_text();
   // A mask gets the plain text, and adds its own signs. Any other editor gets the text in the form that people type, or
   // if they can't change it, the text that the cell shows.
   std::u16string text;

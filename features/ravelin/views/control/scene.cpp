@@ -28,7 +28,7 @@ void show_pending(Stripe& stripe, const Layout& layout, Store& store) {
     const bool shows_text = !piece.caption && piece.options.empty();  // it is no label, check box or radio button
     if (piece.column() != store.current_column() || !shows_text) continue;
     const bool is_masked = item && item->mask;
-    replace_text(piece, is_masked ? item->mask->show(*store.pending_text()) : store.text_to_edit());
+    replace_text(piece, is_masked ? item->mask->show(store.text()) : store.text_to_edit());
   }
 }
 
@@ -44,7 +44,7 @@ std::vector<Stripe> stripes_from(Mark top, Composer& composer, const Viewport& p
     if (!composer.height(spot)) continue;
     Stripe& stripe = stripes.emplace_back(composer.compose(spot));
     const bool is_current = stripe.band == &layout.detail && spot.row == current_row;
-    if (is_current && store.pending_text()) show_pending(stripe, layout, store);
+    if (is_current && store.has_pending_text()) show_pending(stripe, layout, store);
     bottom += stripe.height;
   }
   return stripes;

@@ -65,6 +65,7 @@ void Viewer::changed(const Change& change) {
   watch_typing(/*leads_on=*/change.kind == Change::current);
   switch (change.kind) {
     case Change::text:
+      rows_chosen_ = false;
       if (loading_) return;  // the text comes from the editor, which covers the item
       break;
     // Rows that come or go above the window don't move what is seen.
@@ -78,6 +79,7 @@ void Viewer::changed(const Change& change) {
       if (store_->row_count()) break;
       top_ = {};  // no rows are left, and new ones will be seen from the first on
       break;
+    case Change::selection: rows_chosen_ = true; break;
     case Change::current:
       return_keys();
       work_.begin_anew();
@@ -250,7 +252,7 @@ void Viewer::focus_moved() {
   had_focus_ = within;
   if (!within) {
     leave_list();
-    const bool is_refused = store_ && store_->pending_text();  // the person hears why in a box, and then goes on
+    const bool is_refused = store_ && store_->has_pending_text();  // the person hears why in a box, and then goes on
     if (store_ && !is_refused) store_->settle();
   }
   // A click that comes back to the cell is the first one again. After a box, work goes on where it was.
