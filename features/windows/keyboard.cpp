@@ -5,7 +5,6 @@
 #include "features/windows/dragging.h"
 #include "platform/text/letters.h"
 #include "platform/toolkit/desktop.h"
-#include "platform/toolkit/typing.h"
 #include "runtime/events/dispatch.h"
 #include "runtime/typedef/ids/types.h"
 
@@ -282,9 +281,7 @@ bool take_letter(CtlData& control, char16_t typed) {
   if (!window || window->kind != WindowKind::response || !has_only_buttons(*window)) return false;
   if (FN_MnemonicKey(control, typed)) return true;
   // The keyboard may write Greek letters, for example. Then the Latin letter on the same key counts, too.
-  if (FN_MnemonicKey(control, ui::desktop().latin_letter(typed))) return true;
-  if (typed > u' ') ui::is_no_answer(*control.widget);
-  return false;
+  return FN_MnemonicKey(control, ui::desktop().latin_letter(typed));
 }
 
 }  // namespace
