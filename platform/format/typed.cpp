@@ -670,6 +670,9 @@ bool read_moment(DateTime& result, View text, const DisplayFormat& format, Typed
     return moment.read(form) && is_whole(moment);
   };
   if (text.empty()) return false;
+  // In Hungary and Croatia a point also follows the last number.
+  const bool ends_with_point = text.ends_with(u'.') && text.size() > 1 && is_digit(text[text.size() - 2]);
+  if (kind == Typed::date && ends_with_point) text.remove_suffix(1);
   if (reads(items) || reads(date)) return true;
   if (kind != Typed::time) {
     // The country's short date, unless the format shows day and month the other way round. Where an edit shows no
