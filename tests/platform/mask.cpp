@@ -4,6 +4,7 @@
 #include "platform/format/mask.h"
 
 #include <algorithm>
+#include <random>
 
 #include "platform/format/format.h"
 #include "platform/text/text.h"
@@ -297,6 +298,42 @@ TEST(EditMask, WhatIsNotShownStays) {
   for (const auto& c : cases)
     EXPECT_EQ(to_utf8(EditMask::compile(c.type, c.mask)->value(c.shown, before).value_or(u"")), c.value)
         << to_utf8(c.mask);
+}
+
+// Who places the caret in front of a part and types another one changes nothing else, whatever the values are. The
+// parts may follow in any order, so that 31.01. becomes 28.02. by way of 31.02.
+TEST(EditMask, AnyPartCanBeTypedAnew) {
+  constexpr std::pair<MaskType, std::u16string_view> kinds[] = {{date, u"dd.mm.yyyy"},
+                                                                {date, u"mm/dd/yyyy"},
+                                                                {date, u"yyyy-mm-dd"},
+                                                                {MaskType::time, u"hh:mm"},
+                                                                {MaskType::datetime, u"dd.mm.yyyy hh:mm"}};
+  std::mt19937 random(133);
+  const auto below = [&](uint32_t limit) { return int(random() % limit); };
+  DateTime first;
+  datetime_set(first, 1950, 1, 1);
+  for (int i = 0; i < 2000; ++i) {
+    const auto& [type, look] = kinds[i % std::size(kinds)];
+    const auto mask = EditMask::compile(type, look);
+    std::u16string shown[2];  // the old value and the new one
+    for (std::u16string& text : shown) {
+      const DateTime moment = date_add_days(first, below(36524));
+      const std::u16string day = format_text(u"%04d-%02d-%02d", moment.year + 1900, moment.month + 1, moment.day);
+      const std::u16string time = format_text(u"%02d:%02d", below(24), below(60));
+      text = mask->show(type == date ? day : type == MaskType::time ? time : day + u' ' + time);
+    }
+    std::vector<size_t> starts;
+    for (size_t at = 0; at < look.size(); ++at)
+      if (look[at] >= u'a' && (at == 0 || look[at - 1] != look[at])) starts.push_back(at);
+    std::ranges::shuffle(starts, random);
+    EditMask::Text text{.shown = shown[0]};
+    for (const size_t start : starts) {
+      text = {.shown = text.shown, .caret = start};
+      for (size_t at = start; at < look.size() && look[at] == look[start]; ++at)
+        text = mask->type_on(text, shown[1][at]).value_or(EditMask::Text());
+    }
+    ASSERT_EQ(to_utf8(text.shown), to_utf8(shown[1])) << to_utf8(look) << " " << to_utf8(shown[0]);
+  }
 }
 
 TEST(EditMask, ArrowsStopAtTheEndOfTime) {
