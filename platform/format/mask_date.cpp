@@ -203,9 +203,10 @@ class DateMask : public EditMask {
   // How much of the text is the part with which it begins; 0 if it begins otherwise.
   size_t size_of(const Item& part, View text, bool has_short_year) const {
     if (is_name(part)) {
-      const View behind = &part == &items_.back() ? View() : View((&part + 1)->text);
+      if (&part == &items_.back()) return text.size();
+      const View behind = (&part + 1)->text;
       const size_t end = behind.empty() ? View::npos : text.find(behind);
-      return std::min({end, text.find_first_of(u"0123456789"), text.size()});
+      return end < text.size() ? end : std::min(text.find_first_of(u"0123456789"), text.size());
     }
     const size_t size = part.is != Is::year || part.count < 3 ? part.count : has_short_year ? 2 : 4;
     return text.find_first_not_of(u"0123456789") < size || text.size() < size ? 0 : size;
