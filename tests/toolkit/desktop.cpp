@@ -312,6 +312,8 @@ TEST_F(Toolkit, MessageBoxesTakeTheLettersOfAnyKeyboard) {
         desk.queue->advance_clock(milliseconds(2000));
         desk.inbox->put({.kind = Input::key_down, .code = key.code, .modifiers = held, .text = key.text});
         desk.inbox->put({.kind = Input::key_up, .code = key.code});
+        // One that is held has perhaps opened the box, and answers nothing.
+        desk.inbox->put({.kind = Input::key_down, .code = 'N', .modifiers = held, .repeated = true, .text = "n"});
         settle();
       };
       EXPECT_EQ(box->run({u"&Да", u"&No", u"Cancel"}), key.answer) << key.text << held;
