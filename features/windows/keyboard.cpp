@@ -3,6 +3,7 @@
 
 #include "features/windows/containers/containers.h"
 #include "features/windows/dragging.h"
+#include "platform/text/characters.h"
 #include "platform/text/letters.h"
 #include "platform/toolkit/desktop.h"
 #include "runtime/events/dispatch.h"
@@ -279,9 +280,12 @@ bool has_field(const ui::Widget& around) {
   });
 }
 
-// Letters need Alt, or a name that is typed while a button has the focus could press "&Delete". But where there are
-// only buttons, as in a question, a menu or a till, they press them alone.
+// Letters need Alt, or a name that is typed while a button has the focus could press "&Delete". But a response window
+// that has only buttons asks something, and takes them alone, as a message box does. So does a till its digits.
 bool take_letter(CtlData& control, char16_t typed) {
+  const Ref<WindowRecord> window = control.window();
+  const bool asks = window && window->kind == WindowKind::response;
+  if (!asks && !is_digit(typed)) return false;
   if (uses_letters(control) || has_field(*control.widget->top_level())) return false;
   if (FN_MnemonicKey(control, typed)) return true;
   // The keyboard may write Greek letters, for example. Then the Latin letter on the same key counts, too.
