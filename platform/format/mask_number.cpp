@@ -365,8 +365,8 @@ class NumberMask : public EditMask {
     Text text = typed_text(fits ? number : before, keys);
     if (!fits && keys.size() > 1)
       text = *type(open.shown, open.start, open.end, View(open.keys).substr(0, open.keys.size() - 1));
-    if (!fits || is_lone_group) text.full = false;  // the next key may still change the meaning
-    open.ignored = !fits;                           // the edit beeps then
+    if (is_lone_group) text.full = false;  // the next key may still change the meaning
+    open.ignored = !fits;                  // the edit beeps then
     text.open = std::move(open);
     return text;
   }
