@@ -20,7 +20,7 @@ end event
 
 subroutine fill ()
    orders.settransobject(sqlca)
-   orders.retrieve("%", "")
+   orders.retrieve("%", "%")
    commit;
 end subroutine
 

@@ -6,22 +6,30 @@ event resize                                        // the grid grows with the w
    found.resize(newwidth - 64, newheight - 192)
 end event
 
+type st_name from statictext within w_search
+   x = 32; y = 48; width = 150; height = 72; text = "Name"
+end type
+
 type sle_name from singlelineedit within w_search
-   x = 32; y = 32; width = 600; height = 88; taborder = 10; accessiblename = "Name"
+   x = 200; y = 32; width = 500; height = 88; taborder = 10; accessiblename = "Name"
+end type
+
+type st_city from statictext within w_search
+   x = 740; y = 48; width = 120; height = 72; text = "City"
 end type
 
 type sle_city from singlelineedit within w_search
-   x = 664; y = 32; width = 600; height = 88; taborder = 20; accessiblename = "City"
+   x = 860; y = 32; width = 500; height = 88; taborder = 20; accessiblename = "City"
 end type
 
 type cb_search from commandbutton within w_search
-   x = 1296; y = 32; width = 400; height = 88; taborder = 30; text = "&Search"; default = true
+   x = 1400; y = 32; width = 400; height = 88; taborder = 30; text = "&Search"; default = true
 end type
 
 event clicked
    found.reset()                                    // else the old ones would stay if the server is away
    f_again(found)
-   found.retrieve("%" + upper(sle_name.text) + "%", upper(sle_city.text))       // % stands for any text
+   found.retrieve("%" + upper(sle_name.text) + "%", "%" + upper(sle_city.text) + "%")        // % stands for any text
    commit;
 end event
 

@@ -76,4 +76,5 @@ event clicked
       end if
    end if
    if row > 0 then rows.deleterow(row)
+   rows.setfocus()                                  // keys go on in the list
 end event

@@ -12,6 +12,8 @@ bool FN_IsDragAuto(CtlData&);  // whether a press on the control begins a drag
 bool FN_DragBegin(CtlData&);   // false: a drag runs already
 bool FN_DragDrop(ObThis*);     // drops on the target that was told last. False: there is nothing to drop
 bool FN_DragCancel(ObThis*);   // ends the drag without a drop
+// What draggedobject() names: the control that is dragged, also until the event for its drop has ended.
+Ref<CtlData> dragged_control(ObThis*);
 // For FN_ControlPreProcessMessage: the mouse messages of controls begin, move and end a drag. True: the control doesn't
 // get the message.
 bool take_drag_input(CtlData&, const Message&);

@@ -143,7 +143,7 @@ void FN_FieldNotSupported(ObThis* s, OB_OBJECT_BASE* object, uint16_t field) {
 }
 
 EventArguments dragged(CtlData& control, const ui::Notice&) {
-  const Ref<CtlData> source = Windows::of(control.runtime).dragSource.lock();
+  const Ref<CtlData> source = dragged_control(control.runtime);
   if (source) return {source->value()};
   return {node_object(nullptr, ids::type::dragobject, control.runtime->typedef_group_id)};
 }

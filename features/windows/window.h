@@ -107,7 +107,6 @@ class Windows final : public WindowLayer {
   void add_part(CtlData& owner, OB_OBJECT_BASE* part, PartListener);
   void forget_parts(const CtlData& owner);
 
-  std::weak_ptr<CtlData> dragSource;  // the control that is being dragged
   WindowTalk* talk = nullptr;
 
   // ---- What the runtime asks of the windows: see WindowLayer

@@ -12,9 +12,6 @@ class Widget;
 // Who has asked for one may type ahead. But if it takes longer than a second, keys from before press nothing in it, nor
 // do others within a second of the last of these.
 bool wait_for_pause(Widget&);
-// In a window that asks something. A letter that answers nothing belongs to a word for elsewhere, as from a scanner,
-// and so does its Enter: the window waits for a pause again.
-void is_no_answer(Widget&);
 
 // The filter of a text that can have several lines. There Enter may be a letter, or press a button as elsewhere.
 class WritesLines {

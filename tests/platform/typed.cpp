@@ -122,6 +122,7 @@ TEST_F(TypedValues, InEachCountry) {
       {"en_GB", date, u"[shortdate]", u"5.4.27", "2027-04-05"},
       {"en_US", date, u"dd-mmm-yyyy", u"050427", refused},
       {"en_US", date, u"dd-mmm-yyyy", u"5apr27", "2027-04-05"},
+      {"en_US", date, u"[shortdate]", u"6/2027", refused},
       {"en_US", date, u"dd/mm/yy", u"1908/07/31", refused},  // 08/07/31 with 19 in front
       {"sv_SE", date, u"[shortdate]", u"271224", "2027-12-24"},
       {"sv_SE", date, u"[shortdate]", u"20271224", "2027-12-24"},
@@ -172,6 +173,7 @@ TEST_F(TypedValues, KeepTheirCentury) {
   EXPECT_EQ(year(u"01.01.49", u""), "2049");
   EXPECT_EQ(year(u"01.01.0926", u"2026-01-01"), "refu");  // 09 over the beginning of 2026
   EXPECT_EQ(year(u"01.01.0926", u"0926-12-31"), "0926");
+  EXPECT_EQ(year(u"01.01.8152", u""), "refu");  // 81 with 52 behind it; the format would show 52
 }
 
 // Only what is typed changes.

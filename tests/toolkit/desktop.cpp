@@ -297,6 +297,31 @@ TEST_F(Toolkit, KeysFromBeforeABoxDontAnswerItIfItComesLate) {
   desktop().run_until = before;
 }
 
+// The keys of Д and Т are those of L and N.
+TEST_F(Toolkit, MessageBoxesTakeTheLettersOfAnyKeyboard) {
+  const struct {
+    char code;
+    std::string text;
+    int32_t answer;
+  } keys[] = {{'L', "д", 0}, {'N', "т", 1}};
+  const auto before = desktop().run_until;
+  for (const auto& key : keys) {
+    for (const uint32_t held : {uint32_t(0), uint32_t(display::alt)}) {
+      const auto box = std::make_shared<Dialog>(u"Orders");
+      desktop().run_until = [&](const std::function<bool()>&) {
+        desk.queue->advance_clock(milliseconds(2000));
+        desk.inbox->put({.kind = Input::key_down, .code = key.code, .modifiers = held, .text = key.text});
+        desk.inbox->put({.kind = Input::key_up, .code = key.code});
+        // One that is held has perhaps opened the box, and answers nothing.
+        desk.inbox->put({.kind = Input::key_down, .code = 'N', .modifiers = held, .repeated = true, .text = "n"});
+        settle();
+      };
+      EXPECT_EQ(box->run({u"&Да", u"&No", u"Cancel"}), key.answer) << key.text << held;
+    }
+  }
+  desktop().run_until = before;
+}
+
 TEST_F(Toolkit, WhatIsPaintedBitByBitIsWhatAFreshPictureShows) {
   add_frame();
   for (int step = 0; step < 600; ++step) {

@@ -1,8 +1,8 @@
 // The pictures and first items of lists, and the functions that list boxes and drop-down lists share.
 #include "features/windows/lists/lists.h"
 
+#include "features/windows/dragging.h"
 #include "features/windows/method.h"
-#include "features/windows/window.h"
 
 namespace kx {
 
@@ -49,10 +49,7 @@ std::vector<std::u16string> first_items(const CtlData& control, uint16_t field) 
   return texts;
 }
 
-bool is_dragged(const CtlData& control) {
-  if (!control.live) return false;
-  return Windows::of(control.runtime).dragSource.lock().get() == &control;
-}
+bool is_dragged(const CtlData& control) { return control.live && dragged_control(control.runtime).get() == &control; }
 
 void ListRecord::fill(uint16_t items, uint16_t picture_numbers) {
   const std::vector<std::u16string> all = first_items(*this, items);

@@ -31,7 +31,7 @@ class NamedPictures {
 // The texts that a list begins with, from a field that is an array. An array with one empty text counts as empty.
 std::vector<std::u16string> first_items(const CtlData&, uint16_t field);
 
-bool is_dragged(const CtlData&);  // whether a person is dragging the control now
+bool is_dragged(const CtlData&);  // also in the event for its drop
 
 // The record of a list box or drop-down list, with or without pictures.
 class ListRecord : public CtlData {

@@ -18,9 +18,9 @@ class DropDown::List : public ListBox {
   using ListBox::key_target, ListBox::typed_target;
 
   DropDown* field;       // null after the field has gone
-  bool by_keys = false;  // keys have chosen since the list was opened, perhaps the same item
+  bool by_keys = false;  // somebody has used keys since the list was opened, and doesn't mean what the pointer lies on
 
-  // The item that looks selected, and which Enter takes. Who chooses by keys doesn't mean what the pointer lies on.
+  // The item that looks selected, and which Enter takes.
   int32_t marked() const {
     const int32_t pointed = by_keys ? -1 : pointed_item();
     return pointed >= 0 ? pointed : current();
@@ -30,10 +30,7 @@ class DropDown::List : public ListBox {
     pointed_ = item;
     invalidate(client());
   }
-  void mark_chosen() {
-    mark(0);
-    by_keys = true;
-  }
+  void mark_chosen() { mark(0); }
   void pick(uint32_t item) {
     const int32_t index = index_of(item, pointed_at_);
     if (index >= 0) field->pick(index);
@@ -258,8 +255,7 @@ void DropDown::edited(Edit::Code code) {
 
 // -1: the key leads to no item. An open list stays open.
 void DropDown::step_to(int32_t index) {
-  if (index < 0) return;
-  if (index == chosen()) return list_->mark_chosen();  // the pointer may have marked another item
+  if (index < 0 || index == chosen()) return;
   choose(index);
   has_choice = true;
   if (!popup_) tell(accepted);  // an open list sends `accepted` when it closes
@@ -395,11 +391,11 @@ bool DropDown::on_key(Key key) {
     close();
     return true;
   }
-  if (popup_ && opens_or_closes) {
-    close(/*accept=*/true);
-    return true;
+  if (popup_ && key.code != key_enter) {
+    list_->by_keys = true;
+    list_->mark_chosen();
   }
-  if (popup_ && key.code == key_enter) {
+  if (popup_ && (opens_or_closes || key.code == key_enter)) {
     if (list_->marked() != chosen()) pick(list_->marked());
     else close(/*accept=*/true);
     return true;
@@ -419,7 +415,7 @@ bool DropDown::on_key(Key key) {
   }
   // If the typed text is the text of an item, the key starts from that item. If it is only the beginning of an item,
   // the key leads to that item.
-  if (editable_ && chosen() < 0 && !text().empty()) {
+  if (editable_ && list_->marked() < 0 && !text().empty()) {
     list_->set_current(list_->find_exact(text()));
     if (chosen() < 0) {
       const int32_t first_match = list_->find_typed(text());
@@ -429,14 +425,14 @@ bool DropDown::on_key(Key key) {
       }
     }
   }
-  const int32_t target = list_->key_target(key, chosen());  // -1 if the key leads to no item
+  const int32_t target = list_->key_target(key, list_->marked());  // -1 if the key leads to no item
   step_to(target);
   return target >= 0;
 }
 
 void DropDown::on_character(char16_t c) {
   if (editable_) return Edit::on_character(c);
-  const int32_t target = list_->typed_target(c, chosen());
+  const int32_t target = list_->typed_target(c, list_->marked());
   if (target < 0 && c == u' ') open();
   else step_to(target);
 }

@@ -25,7 +25,7 @@ class MaskEdit : public Edit, public FollowsFinger {
   // To be called when a person comes from another field: typing then replaces the value, and the arrows step the part
   // where the caret was.
   void enter();
-  void complete();           // shows a date or time as it was understood: 6/6/48 becomes 06/06/2048
+  bool complete();  // shows a date or time as it was understood: 6/6/48 becomes 06/06/2048. False if it is none
   void spin(int direction);  // 1: to the next value, -1: to the previous one
   void describe(Accessible&) const override;
   Cursor cursor_at(Point) const override;
