@@ -85,9 +85,11 @@ uint8_t key_code(const GdkEventKey& key) {
     return found;
   };
   const guint held = key.state & GDK_MOD2_MASK;  // Num Lock decides on the numeric pad
-  const bool is_decimal = key.hardware_keycode == place_of_decimal && symbol(key.group, held) != GDK_KEY_KP_Delete;
-  if (is_decimal) return 110;
-  if (key.hardware_keycode == place_of_thousands) return 190;
+  // Displays may number the places in another way, so the key must type a point or comma, too.
+  const uint8_t own = code_of(symbol(key.group, held));
+  const bool is_point = own == 110 || own == 188 || own == 190;
+  if (is_point && key.hardware_keycode == place_of_decimal) return 110;
+  if (is_point && key.hardware_keycode == place_of_thousands) return 190;
   const guint shifted = symbol(key.group, GDK_SHIFT_MASK);
   if (shifted >= '0' && shifted <= '9') return uint8_t(shifted);
   for (const int layout : {int(key.group), 0, 1, 2, 3}) {  // the one in use, then all that there can be

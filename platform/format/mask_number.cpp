@@ -11,8 +11,7 @@
 namespace kx::masks {
 namespace {
 
-constexpr char16_t other_signs[] = u"\u066B\u3002\u30FC";  // two points and a minus
-constexpr size_t most_digits = 28;                         // what a decimal holds
+constexpr size_t most_digits = 28;  // what a decimal holds
 
 // For every key, the text is read as a number, the number is changed, and the text is written anew. So separators of
 // thousands, units and zeros are always where the mask wants them.
@@ -76,68 +75,55 @@ class NumberMask : public EditMask {
     return dec_to_string(*number);
   }
 
+  // Mostly `keys` is a single key. Otherwise they are open keys (mask.h): a minus in front of a number, or a separator
+  // with all that was typed behind it.
   std::optional<Text> type(View shown, size_t start, size_t end, View keys) const override {
     const bool replaces_all = is_all(shown, start, end);
-    if (keys.empty()) return replaces_all ? Text{} : written(parse(shown, start, end));
-    // The Arabic separator is the decimal point in every country, as the point of the keypad is. Japanese keyboards
-    // write a full stop and a long vowel with the keys of point and minus.
-    if (keys.find_first_of(View(other_signs)) != View::npos) {
-      std::u16string known(keys);
-      std::ranges::replace(known, other_signs[0], point_key);
-      std::ranges::replace(known, other_signs[1], point_key);
-      std::ranges::replace(known, other_signs[2], u'-');
-      return type(shown, start, end, known);
-    }
-
-    // Mostly `keys` is a single key. Otherwise they are open keys (mask.h): a sign in front of a number, or a separator
-    // with all that was typed behind it.
-    const std::u16string typed = usual_characters(keys);  // 0 to 9 for the digits of all scripts, and one kind of dash
-    if (typed.empty()) return std::nullopt;
+    const std::u16string typed = usual_keys(keys);
+    if (typed.empty()) return replaces_all ? Text{} : written(parse(shown, start, end));
     const char16_t first = typed[0];
     const char16_t last = typed.back();
-    const bool is_alone = typed.size() == 1;
-    const bool may_be_open = is_digit(last) || (last == u'\'' ? first == last : separates(last));
-    if (!is_alone && !may_be_open) return type_last(shown, start, end, keys, typed);
+    const View rest = View(typed).substr(1);
 
-    // Over a selected number, or none, these keys would leave a 0.
-    if (replaces_all && is_alone && is_in(first, u" +')")) return std::nullopt;
-
-    // Accountants put brackets around what is negative.
-    if (replaces_all && first == u'(' && !is_in(first, positive_.before)) {
-      if (!is_alone) return type(shown, start, end, u'-' + std::u16string(keys.substr(1)));
-      return Text{.shown = std::u16string(shown), .caret = shown.size(), .open = open_keys(keys, shown, start, end)};
+    // Another key than a digit or separator is typed after the others, if it counts.
+    const bool may_be_open = is_digit(last) || last == u'/' || (last == u'\'' ? first == last : separates(last));
+    if (!rest.empty() && !may_be_open) {
+      // A point in front of a blank belongs to letters, which aren't heard: "Rs. 5", "Fr. 5".
+      if (replaces_all && typed == u". ") return unheard(u"", shown, start, end);
+      const auto before = type(shown, start, end, View(typed).substr(0, typed.size() - 1));
+      if (!before) return std::nullopt;
+      // Right behind a separator, a minus stands for no cents, as in 12.-, 5:- and 5/-. Between a minus and its
+      // digits nothing counts, as in "- 5" and "-$5".
+      const char16_t next_to_last = typed[typed.size() - 2];
+      const bool has_no_cents = separates(next_to_last) || is_in(next_to_last, u":/");
+      const bool counts = last == u'-' ? !has_no_cents : first != u'-';
+      if (!counts) return before;
+      return type(before->shown, before->caret, before->caret, {&last, 1});
     }
 
     // A minus over a selected number turns its sign. If digits follow, the minus has begun another number.
-    const bool is_minus_over_all = replaces_all && typed == u"-";
-    if (is_minus_over_all && !is_zero(parse(shown))) return turned(shown, keys);
-    if (!is_alone && first == u'-') {
+    if (replaces_all && first == u'-') {
+      if (rest.empty()) return turned(shown);
       const Text minus = written({.entered = true, .negative = true});
-      return type(minus.shown, minus.caret, minus.caret, keys.substr(1));
+      return type(minus.shown, minus.caret, minus.caret, rest);
     }
 
-    // Behind a whole number these show nothing until a digit follows, and then "/" counts for nothing.
     Number number;
     if (!replaces_all) number = parse(shown, start, end);
-    if (ends_whole(first) && number.at > 0 && !number.in_fraction) {
-      std::u16string rest(keys.substr(1));
-      if (first != u'/') rest.insert(0, 1, point_key);
-      if (!is_alone) return type(shown, start, end, rest);
-      Text text = written(number);
-      text.open = open_keys(keys, shown, start, end);
-      text.open->ignored = first == u'/';
-      return text;
-    }
-
     number.entered = true;
-    if (separates(first)) {
-      if (!number.in_fraction) return type_separator(number, open_keys(keys, shown, start, end));
-      // Just behind the point, the point may be typed once more. It changes nothing.
-      if (number.at > 0) return std::nullopt;
-      return typed_text(number, typed);
+    const bool ends_whole = number.at > 0 && !number.in_fraction;
+    // Many write a colon or the currency between an amount and its cents: 5:50, 5€50. A slash counts for nothing.
+    const bool is_point = ends_whole && (first == u':' || is_currency(first));
+    if (is_point || (number.at > 0 && first == u'/')) {
+      if (rest.empty()) return unheard(typed, shown, start, end);
+      return type(shown, start, end, is_point ? point_key + std::u16string(rest) : rest);
     }
-    for (const char16_t c : typed)
-      if (!put(number, c, is_alone)) return std::nullopt;
+    if (separates(first) && (first != u'\'' || ends_whole)) {
+      if (number.in_fraction) return std::nullopt;
+      return type_separator(number, open_keys(typed, shown, start, end));
+    }
+    const bool leaves_nothing = replaces_all && !is_digit(first);  // such as a blank
+    if (leaves_nothing || !put(number, first, /*alone=*/true)) return std::nullopt;
     return typed_text(number, typed);
   }
 
@@ -298,10 +284,19 @@ class NumberMask : public EditMask {
     return true;
   }
 
-  // Signs that people write between an amount and its cents, as in 5:50 and 5€50, or in place of cents, as in 5/-.
-  static bool ends_whole(char16_t c) {
-    const bool is_currency = c == u'$' || (c >= u'¢' && c <= u'¥') || (c >= u'\u20A0' && c < u'\u20D0');
-    return c == u':' || c == u'/' || is_currency;
+  static bool is_currency(char16_t c) {
+    return c == u'$' || (c >= u'¢' && c <= u'¥') || (c >= u'\u20A0' && c < u'\u20D0');
+  }
+
+  // The keys in usual characters. The Arabic separator is the decimal point in every country, as the point of the
+  // keypad is. Japanese keyboards write a full stop and a long vowel with the keys of point and minus.
+  static std::u16string usual_keys(View keys) {
+    std::u16string usual = usual_characters(keys);
+    for (char16_t& c : usual) {
+      if (c == u'\u066B' || c == u'\u3002') c = point_key;
+      if (c == u'\u30FC') c = u'-';
+    }
+    return usual;
   }
 
   // Whether people may mean the point or a separator of thousands by this key.
@@ -317,28 +312,15 @@ class NumberMask : public EditMask {
     return digits.back().size() == 3 && std::ranges::all_of(further, has(size_t(settings_.further_group())));
   }
 
-  // The last key is no digit or separator. So the others are typed first, and then this one.
-  std::optional<Text> type_last(View shown, size_t start, size_t end, View keys, View typed) const {
-    const auto before = type(shown, start, end, keys.substr(0, keys.size() - 1));
-    if (!before) return std::nullopt;
-    // Between a sign and its digits nothing counts, as in "- 5" and "($5)".
-    const char16_t last = typed.back();
-    const bool turns_again = typed[0] == u'-' && is_in(last, u"-+");
-    if (is_in(typed[0], u"-(") && !turns_again) return before;
-    // Right behind the point, a minus stands for no cents: many people write 12.- for 12.00.
-    const char16_t next_to_last = typed[typed.size() - 2];
-    if (last == u'-' && (separates(next_to_last) || ends_whole(next_to_last))) return before;
-    return type(before->shown, before->caret, before->caret, keys.substr(keys.size() - 1));
-  }
-
   // Types a separator and the keys behind it, which tell what the separator means: thousands, when three digits or
   // another separator follow, else the point. A key that can't be shown, such as a digit behind the point of a mask
   // without places, changes nothing. It still counts for the meaning of the others.
   std::optional<Text> type_separator(const Number& before, OpenKeys open) const {
-    const std::u16string keys = usual_characters(open.keys);
+    const View keys = open.keys;
     std::u16string separators;
     std::vector<std::u16string> digits;
     for (const char16_t c : keys) {
+      if (c == u'/') continue;
       if (!separates(c)) {
         digits.back() += c;
       } else if (digits.empty() || !digits.back().empty()) {
@@ -383,8 +365,8 @@ class NumberMask : public EditMask {
     Text text = typed_text(fits ? number : before, keys);
     if (!fits && keys.size() > 1)
       text = *type(open.shown, open.start, open.end, View(open.keys).substr(0, open.keys.size() - 1));
-    if (!fits || is_lone_group) text.full = false;  // the next key may still change the meaning
-    open.ignored = !fits;                           // the edit beeps then
+    if (is_lone_group) text.full = false;  // the next key may still change the meaning
+    open.ignored = !fits;                  // the edit beeps then
     text.open = std::move(open);
     return text;
   }
@@ -425,12 +407,20 @@ class NumberMask : public EditMask {
   }
 
   // The whole number with its other sign, until another key follows.
-  Text turned(View shown, View minus) const {
+  Text turned(View shown) const {
     Number number = parse(shown);
+    number.entered = true;
     number.at = number.whole.size();
     number.negative = !number.negative;
     Text text = written(number);
-    text.open = open_keys(minus, shown, 0, shown.size());
+    text.open = open_keys(u"-", shown, 0, shown.size());
+    return text;
+  }
+
+  // These keys change nothing, unless the next one gives them a meaning.
+  static Text unheard(View keys, View shown, size_t start, size_t end) {
+    Text text{.shown = std::u16string(shown), .caret = end, .open = open_keys(keys, shown, start, end)};
+    text.open->ignored = true;
     return text;
   }
 
@@ -453,9 +443,10 @@ class NumberMask : public EditMask {
     }
     if (c == u' ' || is_in(c, usual_characters(group_))) return true;
     if (is_in(c, positive_.before) || is_in(c, positive_.behind)) return true;
-    if (!is_in(c, negative_.before) && !is_in(c, negative_.behind)) return c == u')';
-    number.negative = true;
-    return true;
+    // Accountants put brackets around what is negative. The one behind it is enough.
+    const bool is_negative = c == u')' || is_in(c, negative_.before) || is_in(c, negative_.behind);
+    if (is_negative) number.negative = true;
+    return is_negative;
   }
 
   // Before the point, a digit is inserted at the caret; behind the point of a mask with fixed places, it overwrites.
@@ -490,10 +481,8 @@ class NumberMask : public EditMask {
     std::u16string whole(significant(number.whole));
     if (whole.size() < fewest_whole_) whole.insert(0, fewest_whole_ - whole.size(), u'0');
 
-    // The caret keeps its distance from the last digit, since zeros may have come or gone on the left. Before the first
-    // digit it stands in front of them.
-    size_t behind_caret = number.in_fraction ? 0 : number.whole.size() - number.at;
-    if (!number.in_fraction && number.at == 0) behind_caret = whole.size();
+    // The caret keeps its distance from the last digit, since zeros may have come or gone on the left.
+    const size_t behind_caret = number.in_fraction ? 0 : number.whole.size() - number.at;
     Text text{.shown = ends.before, .caret = ends.before.size()};
     for (size_t i = 0; i < whole.size(); ++i) {
       if (grouped_ && i > 0 && settings_.ends_group(int(whole.size() - i))) text.shown += group_;
