@@ -523,14 +523,15 @@ class Moment {
   // Of a longer number, a part has two digits, and a year as many as are shown. Only a number that stands alone may
   // have one digit. A minute or second doesn't: 9:3 is no time, but 9:38 of which somebody has erased the 8.
   bool number(const Item& item, bool is_joined) {
+    const bool begins_text = at_ == 0;
     const size_t most = item.is == Is::year ? 4 : 2;
     const size_t whole = item.count > 2 && way_ != Way::short_year ? most : 2;
-    const bool is_later_time = at_ > 0 && item.count > 1 && (item.is == Is::minute || item.is == Is::second);
-    const size_t fewest = is_behind_digit() || is_later_time ? 2 : 1;
+    const bool is_later_time = !begins_text && (item.is == Is::minute || item.is == Is::second);
+    const size_t fewest = is_behind_digit() || (is_later_time && item.count > 1) ? 2 : 1;
     const size_t digits = is_joined || digits_here() > most ? whole : digits_here();
     if (digits < fewest || digits > digits_here()) return false;
-    const bool is_behind_sign = at_ > 0 && !is_behind_digit();
-    if (item.is == Is::day && is_behind_sign && digits_here() == 4) return false;  // 6/2027 is a month
+    if (item.is == Is::day && !begins_text && !is_behind_digit() && digits_here() == 4)
+      return false;  // 6/2027: a month
     const int number = take(digits);
     switch (item.is) {
       case Is::day: day_ = number; return true;
@@ -669,6 +670,9 @@ bool read_moment(DateTime& result, View text, const DisplayFormat& format, Typed
     return moment.read(form) && is_whole(moment);
   };
   if (text.empty()) return false;
+  // In Hungary and Croatia a point also follows the last number.
+  const bool ends_with_point = text.ends_with(u'.') && text.size() > 1 && is_digit(text[text.size() - 2]);
+  if (kind == Typed::date && ends_with_point) text.remove_suffix(1);
   if (reads(items) || reads(date)) return true;
   if (kind != Typed::time) {
     // The country's short date, unless the format shows day and month the other way round. Where an edit shows no

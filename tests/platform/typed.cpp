@@ -124,6 +124,7 @@ TEST_F(TypedValues, InEachCountry) {
       {"en_US", date, u"dd-mmm-yyyy", u"5apr27", "2027-04-05"},
       {"en_US", date, u"[shortdate]", u"6/2027", refused},
       {"en_US", date, u"dd/mm/yy", u"1908/07/31", refused},  // 08/07/31 with 19 in front
+      {"hr_HR", date, u"[shortdate]", u"5.4.2027.", "2027-04-05"},
       {"sv_SE", date, u"[shortdate]", u"271224", "2027-12-24"},
       {"sv_SE", date, u"[shortdate]", u"20271224", "2027-12-24"},
       {"sv_SE", date, u"[shortdate]", u"0926-04-05", refused},

@@ -175,10 +175,11 @@ void Edit::describe(Accessible& self) const {
 
   // The start of this part changes only in large steps. Otherwise a screen reader would get another text with each
   // movement of the caret.
-  const size_t caret = std::min(editor_.caret_position(), text().size());
+  const std::u16string seen = part({0, editor_.text().size()});
+  const size_t caret = std::min(editor_.caret_position(), seen.size());
   const size_t step = caret / reach;
   const size_t start = step > 1 ? (step - 1) * reach : 0;
-  self.value = text().substr(start, 3 * reach);
+  self.value = seen.substr(start, 3 * reach);
   if (password) self.value.assign(self.value.size(), u'\u2022');
 
   // Screen readers count whole characters, not UTF-16 units.

@@ -17,7 +17,8 @@ class MaskEdit : public Edit, public FollowsFinger {
   void set_spin(bool on, int32_t increment = 1, std::u16string_view limits = {});  // the arrows; see EditMask::Spin
   void assign(std::u16string_view text) { on_text(text); }  // as set_text, but without its message
 
-  // The text as it is shown, but with blanks in vacant places; empty while nothing is entered.
+  // The text as it is shown, but with blanks in vacant places; empty while nothing is entered. Of a date that is being
+  // typed, what the mask will show.
   const std::u16string& text() const override { return text_; }
   // The text without the mask's own signs. Nothing when the entered text is no value, like the 30th of February.
   std::optional<std::u16string> value() const;
