@@ -61,7 +61,7 @@ class DateMask : public EditMask {
     const bool is_first = shown == empty_;
     const bool is_placed = start == end && !typed.empty() && !is_first;
     auto whole = is_placed ? whole_at(shown, start) : std::nullopt;
-    if (is_placed && !whole) whole = understood_at(shown, start);
+    if (is_placed && !whole) whole = understood_at(shown, start, typed.size());
     if (whole) {
       text = typed_over(*whole, typed);
     } else {
@@ -216,8 +216,9 @@ class DateMask : public EditMask {
   }
 
   // The same for a text that can only be read, such as 17/3/27: its value as the mask shows it, with the caret at the
-  // same digit, 17/0|3/2027. At the end of such a text it can go on.
-  std::optional<Whole> understood_at(View shown, size_t caret) const {
+  // same digit, 17/0|3/2027. At the end of such a text it can go on. So can a day, a month or an hour that has one
+  // digit, until there are more keys than one.
+  std::optional<Whole> understood_at(View shown, size_t caret, size_t keys) const {
     const auto known = caret < shown.size() ? value(shown, {}) : std::nullopt;
     auto whole = known && !known->empty() ? whole_at(written(*known), 0) : std::nullopt;
     if (!whole) return whole;
@@ -230,6 +231,10 @@ class DateMask : public EditMask {
         --place;
       } while (!same(whole->text[place], shown[at - 1]));
     }
+    const size_t start = whole->part_near(place).start;
+    const size_t digit = caret - behind_digit;
+    const bool has_one_digit = place > start && whole->text[start] == u'0' && (digit == 0 || shown[digit - 1] != u'0');
+    if (has_one_digit && keys == 1) return std::nullopt;
     whole->caret = place + behind_digit;
     return whole;
   }
