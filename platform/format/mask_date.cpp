@@ -61,7 +61,7 @@ class DateMask : public EditMask {
     const bool is_first = shown == empty_;
     const bool is_placed = start == end && !typed.empty() && !is_first;
     auto whole = is_placed ? whole_at(shown, start) : std::nullopt;
-    if (is_placed && !whole) whole = understood_at(shown, start);
+    if (is_placed && !whole) whole = understood_at(shown, start, typed.size());
     if (whole) {
       text = typed_over(*whole, typed);
     } else {
@@ -215,22 +215,27 @@ class DateMask : public EditMask {
     return text.find_first_not_of(u"0123456789") < size || text.size() < size ? 0 : size;
   }
 
-  // The same for a text that can only be read, such as 17/3/27: its value as the mask shows it, with the caret in the
-  // same place. At the end of such a text it can go on.
-  std::optional<Whole> understood_at(View shown, size_t caret) const {
+  // The same for a text that can only be read, such as 17/3/27: its value as the mask shows it, with the caret at the
+  // same digit, 17/0|3/2027. At the end of such a text it can go on. So can a day, a month or an hour that has one
+  // digit, until there are more keys than one.
+  std::optional<Whole> understood_at(View shown, size_t caret, size_t keys) const {
     const auto known = caret < shown.size() ? value(shown, {}) : std::nullopt;
     auto whole = known && !known->empty() ? whole_at(written(*known), 0) : std::nullopt;
     if (!whole) return whole;
-    size_t group = 0;  // how many numbers or names have ended before the caret
-    for (size_t at = 1; at <= caret; ++at) group += is_sign(shown[at - 1]) && !is_sign(shown[at]);
-    group = std::min(group, whole->parts.size() - 1);
-    const bool begins_group = caret == 0 || is_sign(shown[caret - 1]);
-    size_t behind = 0;  // characters of this group
-    while (caret + behind < shown.size() && !is_sign(shown[caret + behind])) ++behind;
-    const bool is_last = count_characters(shown.substr(caret + behind)) == 0;  // 930 has the minutes, too
-    whole->caret = (is_last ? whole->parts.back() : whole->parts[group]).end;
-    while (behind > 0 && whole->caret > 0) behind -= !is_sign(whole->text[--whole->caret]);
-    if (begins_group) whole->caret = whole->parts[group].start;
+    const auto same = [](char16_t a, char16_t b) { return to_lower(a) == to_lower(b) || (is_sign(a) && is_sign(b)); };
+    const size_t behind_digit = caret > 0 && is_sign(shown[caret]) ? 1 : 0;
+    size_t place = whole->text.size();
+    for (size_t at = shown.size(); at > caret - behind_digit; --at) {
+      do {
+        if (place == 0) return std::nullopt;
+        --place;
+      } while (!same(whole->text[place], shown[at - 1]));
+    }
+    const size_t start = whole->part_near(place).start;
+    const size_t digit = caret - behind_digit;
+    const bool has_one_digit = place > start && whole->text[start] == u'0' && (digit == 0 || shown[digit - 1] != u'0');
+    if (has_one_digit && keys == 1) return std::nullopt;
+    whole->caret = place + behind_digit;
     return whole;
   }
 
