@@ -179,16 +179,20 @@ bool Desktop::State::ignores(const display::Event& event) {
 }
 
 // Letters that nothing takes are meant for elsewhere, as when somebody types a name while a button has the focus. Then
-// a blank in that name presses nothing, nor does the Enter behind it.
+// a blank in that name presses nothing, nor does the Enter behind it. But a single letter is no name: people try X on a
+// check box, and then Space.
 void Widget::on_character(char16_t c) {
   if (c <= u' ') return;
-  state().lost_word = state().word;
-  state().lost_word_at = desktop().input_time();
+  Desktop::State& all = state();
+  if (all.lost_word != all.word) all.lost_letters = 0;
+  all.lost_word = all.word;
+  all.lost_word_at = desktop().input_time();
+  ++all.lost_letters;
 }
 
 bool Desktop::State::is_of_lost_word(const display::Event& event) const {
   const bool presses = event.code == key_space || event.code == key_enter;
-  return presses && lost_word == word && event.time - lost_word_at < pause_of_typing;
+  return presses && lost_word == word && lost_letters > 1 && event.time - lost_word_at < pause_of_typing;
 }
 
 void Desktop::State::begin_deed(Asks asks) { Work::now().deed = last_deed = Deed::begin(asks); }
