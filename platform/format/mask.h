@@ -17,7 +17,7 @@ enum class MaskType { string = 1, numeric, date, time, datetime, decimal };
 //   Text: a place for each of  # 0 a digit   a a letter   n a letter or digit   @ anything   A N as a n, in capitals
 //   Numbers: positive;negative. All places behind the point are shown. Those before it limit the digits, except that
 //     "#,##0" takes any number. Other characters may only stand before and behind the digits.
-//   Dates and times: dd mm mmm yy yyyy hh mm ss f am/pm; d, m, h and s take two places, too.
+//   Dates and times: dd mm mmm yy yyyy hh mm ss f am/pm; d, m, h and s show two digits, too.
 // An empty mask takes any text, any number, or the date and time formats of the settings.
 class EditMask {
  public:
@@ -61,9 +61,9 @@ class EditMask {
   // How a text from a program is shown. It may be a value (numbers have a point), a text as the mask shows it, or
   // another usual spelling; "" is shown as an empty mask.
   virtual std::u16string show(std::u16string_view text) const = 0;
-  // The value without the mask's own characters: "5551234", "-1234.50", "2004-03-05 09:05:03.000000" (or the half that
-  // the type has). "" when nothing is entered; nothing when it is no value, like the 30th of February. A year of two
-  // digits is the one nearest to the value `before`.
+  // The value without the mask's own characters: "5551234", "-1234.50", "2004-03-05 09:05:03" (or the half that the
+  // type has). "" when nothing is entered; nothing when it is no value, like the 30th of February. A year of two digits
+  // is the one nearest to the value `before`.
   virtual std::optional<std::u16string> value(std::u16string_view shown, std::u16string_view before = {}) const = 0;
   // A number runs from left to right also where people write the other way, with its sign in front.
   virtual bool is_number() const { return false; }
