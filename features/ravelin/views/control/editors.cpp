@@ -176,7 +176,8 @@ void Viewer::load_editor(const Item& item) {
   }
   // Whoever saves or leads on sees how a date was understood.
   const bool is_accepted = same_text && !waits && Work::is_asked_for(Asks::acceptance);
-  if (item.mask && is_accepted) static_cast<ui::MaskEdit&>(*edit).complete();
+  const bool looks_typed = edit->text() != edit->editor().text();  // else the caret stays where it was placed
+  if (item.mask && is_accepted && looks_typed) static_cast<ui::MaskEdit&>(*edit).complete();
   edited_.editor = edit;
   if (!same_item) {
     edited_.item = store->current_item();
