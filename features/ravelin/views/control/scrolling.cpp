@@ -217,8 +217,8 @@ bool Viewer::on_wheel(Axis axis, const ui::Mouse& mouse) {
     edit->behave(turn);
     return true;
   }
-  const bool may_type = !scene_.locked && store_->current_column();
-  if (axis == Axis::vertical) return !(scene_.by_rows && may_type) && Window::on_wheel(axis, mouse);
+  const bool types_in_form = scene_.by_rows && !scene_.locked && store_ && store_->current_column();
+  if (axis == Axis::vertical) return !types_in_form && Window::on_wheel(axis, mouse);
   const Ref<Widget> bar = scrolled_at(mouse.at, axis);
   if (!bar) return Window::on_wheel(axis, mouse);
   bar->scroll_to(axis, bar->scroll(axis).position - 3 * step_across * mouse.notches);
