@@ -2,6 +2,7 @@
 // ("w_main.srw") and the compiled one ("w_main.win"); a LibraryObject has the name of the source.
 #include "kx/sources.h"
 
+#include <filesystem>
 #include <tuple>
 
 #include "platform/file/paths.h"
@@ -367,7 +368,9 @@ int ob_copy_group(FNRuntime* runtime, OBClass handle, const char* name, const ch
     const ClassPlace type = class_of(s, handle);
     library_object(s, type);  // fails for a built-in class
     const std::u16string entry = new_name(name).append(entry_extension(type.group->entry_name));
-    need(!Library(native_path(wide(library))).find(entry), quoted(library) + " has " + quoted(name) + " already");
+    const std::string path = native_path(wide(library));
+    const bool is_taken = std::filesystem::exists(path) && Library(path).find(entry);
+    need(!is_taken, quoted(library) + " has " + quoted(name) + " already");
     const OB_GROUP_DATA* const copy = kx::ob_copy_group(s, type.group->id, object_name(entry), wide(library));
     need(copy, "the object uses a type " + quoted(name) + " already");
     return need(ob_group_save(s, copy->id, wide(library)), quoted(library) + " can't be written");

@@ -117,8 +117,8 @@ static void renaming(void) {
       " string n = 'n_child'\n nonvisualobject made\n made = create using 'n_kid'\n"
       " if false then select n_child into :n from n_child where n_child = :n;\n"
       " return len(n + made.classname()) + o.size(1)\nend function\n";
-  const char* const both[] = {library, "other.kxl"};
-  CHECK(FN_RuntimeDestroy(tool) && (tool = ob_mgr_init(both, 2)));
+  const char* const both[] = {library, "other.kxl", "later.kxl"}; /* the last one isn't there yet */
+  CHECK(FN_RuntimeDestroy(tool) && (tool = ob_mgr_init(both, 3)));
   CHECK(ob_compile_sources(tool, &(OBSource){both[1], "n_user.sru", user}, 1));
   FAILS(ob_rename_group(tool, type("n_child"), "g_child"), "in use");
   FAILS(ob_rename_group(tool, type("n_child"), "n_base"), "in use");
@@ -137,6 +137,8 @@ static void renaming(void) {
   CHECK(ob_rename_group(tool, type("e_side"), "e_edge"));
   SAME(kept(ob_read_source_entry(both[1], "e_edge.srs")), "global type e_edge from enumerated\n left\nend type\n");
   SAME(kept(ob_read_source_entry(both[1], "n_user.sru")), user);
+  CHECK(access(both[2], F_OK) && ob_move_group_with_name(tool, "n_user.sru", both[1], both[2]));
+  SAME(kept(ob_read_source_entry(both[2], "n_user.sru")), user);
   CHECK(FN_RuntimeDestroy(tool) && (tool = ob_mgr_init(&library, 1)));
 }
 
