@@ -158,6 +158,20 @@ static void editing(void) {
   CHECK(ob_get_curr_routine(tool, type("n_child")) == slot && ob_get_curr_routine(tool, type("n_base")) == -1);
   CHECK(kept(ob_build_ordered_compile_list(tool, 0, &count)) && count == 0);
 
+  /* An inner class that is only inherited is declared with its first script. */
+  CHECK(ob_compile_sources(
+      tool,
+      &(OBSource){library, "n_heir.sru", "global type n_heir from n_child\nend type\nevent destructor\nend event\n"},
+      1));
+  const OBClass inner = type("n_heir`n_inner");
+  const uint16_t last =
+      ((const OBPrototype*)kept(ob_lookup_routine_by_name(tool, inner, "destructor", 1, &count)))->slot;
+  CHECK(ob_store_routine_src(tool, inner, last, "event destructor\n halt\nend event\n"));
+  SAME(kept(ob_read_source_entry(library, "n_heir.sru")),
+       "global type n_heir from n_child\nend type\nevent destructor\nend event\n"
+       "type n_inner from n_child`n_inner within n_heir\nend type\nevent destructor\n halt\nend event\n");
+  CHECK(ob_delete_group_with_name(tool, library, "n_heir", OB_USER_OBJECT));
+
   FAILS(ob_copy_group(tool, type("n_child"), "demo x", library), "no name");
   CHECK(ob_copy_group(tool, type("n_child"), "n_copy", library));
   FAILS(ob_rename_group(tool, type("n_copy"), "n_child"), "already");
