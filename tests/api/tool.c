@@ -166,10 +166,12 @@ static void editing(void) {
   const OBClass inner = type("n_heir`n_inner");
   const uint16_t last =
       ((const OBPrototype*)kept(ob_lookup_routine_by_name(tool, inner, "destructor", 1, &count)))->slot;
+  FAILS(ob_store_routine_src(tool, inner, last, "event constructor\nend event\n"), "no script of 'destructor'");
   CHECK(ob_store_routine_src(tool, inner, last, "event destructor\n halt\nend event\n"));
   SAME(kept(ob_read_source_entry(library, "n_heir.sru")),
        "global type n_heir from n_child\nend type\nevent destructor\nend event\n"
        "type n_inner from n_child`n_inner within n_heir\nend type\nevent destructor\n halt\nend event\n");
+  CHECK(ob_store_routine_src(tool, inner, last, "\n")); /* what an editor may have left */
   CHECK(ob_delete_group_with_name(tool, library, "n_heir", OB_USER_OBJECT));
 
   FAILS(ob_copy_group(tool, type("n_child"), "demo x", library), "no name");
