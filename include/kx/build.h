@@ -12,7 +12,7 @@ extern "C" {
 typedef struct FNRuntime FNRuntime;
 
 typedef struct OBBuildRequest {
-  const char* output;
+  const char* output;          /* null only if all inputs are OB_SEPARATE */
   const char* application;     /* null: the last one named or compiled, else the first */
   const char* launcher;        /* the program in front of the objects; null: ours */
   const char* const* separate; /* libraries of the runtime's list that are delivered beside the program */

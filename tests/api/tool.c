@@ -225,6 +225,10 @@ static void building(void) {
   size_t count = 0;
   CHECK(kept(ob_get_build_messages(tool, &count)) && count == 0);
   CHECK(ob_create_library(tool, &(OBBuildRequest){.output = "app.kxd"}, library));
+  const OBInput separate = {library, OB_SEPARATE};
+  const char* const file = "nowhere.txt";
+  CHECK(ob_create_consolidated_library(tool, &(OBBuildRequest){0}, &separate, 1, NULL, 0));
+  FAILS(ob_create_consolidated_library(tool, &(OBBuildRequest){0}, &separate, 1, &file, 1), "needs an output");
   FAILS(ob_read_source_entry("app.kxd", "demo.sra"), "no source");
 }
 
