@@ -229,6 +229,8 @@ static void building(void) {
   const char* const file = "nowhere.txt";
   CHECK(ob_create_consolidated_library(tool, &(OBBuildRequest){0}, &separate, 1, NULL, 0));
   FAILS(ob_create_consolidated_library(tool, &(OBBuildRequest){0}, &separate, 1, &file, 1), "needs an output");
+  FAILS(ob_create_consolidated_library(tool, &(OBBuildRequest){"all.kxd"}, &separate, 1, &file, 1),
+        "nowhere.txt can't");
   FAILS(ob_read_source_entry("app.kxd", "demo.sra"), "no source");
 }
 
