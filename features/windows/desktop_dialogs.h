@@ -1,7 +1,6 @@
 // The desktop's own dialogs, for built-in functions of scripts. They need a display.
 #pragma once
 #include "runtime/events/dialogs.h"
-#include "runtime/events/file_dialogs.h"
 
 namespace kx {
 

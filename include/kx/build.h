@@ -12,12 +12,12 @@ extern "C" {
 typedef struct FNRuntime FNRuntime;
 
 typedef struct OBBuildRequest {
-  const char* output;
+  const char* output;          /* null only if all inputs are OB_SEPARATE */
   const char* application;     /* null: the last one named or compiled, else the first */
   const char* launcher;        /* the program in front of the objects; null: ours */
   const char* const* separate; /* libraries of the runtime's list that are delivered beside the program */
   size_t separate_count;
-  const char* const* objects; /* that no other mentions, because scripts put their names together */
+  const char* const* objects; /* that scripts name only by a text, as in open(w, "w_orders") */
   size_t object_count;
   int (*progress)(const char* entry, const char* library, void* context); /* may be null; 0 cancels */
   void* context;

@@ -114,7 +114,7 @@ const OBProperty* ob_get_property_set(FNRuntime*, const OBPropertyOwner*, size_t
 int ob_add_property(FNRuntime*, const OBPropertyOwner*, const char* name, const char* value);
 
 /* ---- Whole objects, with all their entries: after a failure nothing has changed. `entry` is the compiled one or the
- * source. One that `to` has already is replaced. */
+ * source. One that `to` has already is replaced, and a library that isn't there is made. */
 
 int ob_copy_group_with_name(FNRuntime*, const char* entry, const char* from, const char* to);
 int ob_move_group_with_name(FNRuntime*, const char* entry, const char* from, const char* to);

@@ -12,8 +12,7 @@ namespace {
 
 bool is_word_part(char16_t c) {
   if (c >= 0x80) return KX_ICU(u_isalnum)(c);
-  const bool is_letter = to_lower(c) != to_upper(c);
-  if (is_letter || is_digit(c)) return true;
+  if (is_plain_letter(c) || is_digit(c)) return true;
   return std::u16string_view(u"_.:/\\-").find(c) != std::u16string_view::npos;
 }
 

@@ -16,9 +16,10 @@ void choose_application(ObThis* s, const char* name) {
   if (name && *name) ob_set_default_appl(s, /*library=*/{}, wide(name));
 }
 
+void need_output(const OB_BUILD_REQUEST& request) { need(!request.output.empty(), "a build needs an output"); }
+
 // The result calls functions of `asked`, which must outlive it.
 OB_BUILD_REQUEST request_of(const OBBuildRequest& asked) {
-  need(asked.output && *asked.output, "a build needs an output");
   OB_BUILD_REQUEST request;
   request.output = wide(asked.output);
   if (asked.launcher) request.launcher = asked.launcher;
@@ -73,6 +74,7 @@ const OBReport* answer_report(const std::optional<ReportEntry>& report, const ch
 
 int ob_create_executable(FNRuntime* runtime, const OBBuildRequest* given_request) {
   return build(runtime, given_request, [](ObThis* s, OB_BUILD_REQUEST request) {
+    need_output(request);
     std::optional<LocalLauncher> ours;  // its path is valid as long as this object exists
     if (request.launcher.empty()) request.launcher = ours.emplace().path();
     return kx::ob_create_executable(s, request);
@@ -81,6 +83,7 @@ int ob_create_executable(FNRuntime* runtime, const OBBuildRequest* given_request
 
 int ob_create_library(FNRuntime* runtime, const OBBuildRequest* given_request, const char* library) {
   return build(runtime, given_request, [&](ObThis* s, const OB_BUILD_REQUEST& request) {
+    need_output(request);
     return kx::ob_create_library(s, request, wide(library));
   });
 }
@@ -89,10 +92,13 @@ int ob_create_consolidated_library(FNRuntime* runtime, const OBBuildRequest* giv
                                    size_t count, const char* const* files, size_t file_count) {
   return build(runtime, given_request, [&](ObThis* s, const OB_BUILD_REQUEST& request) {
     std::vector<ConsolidatedInput> inputs;
+    bool has_output = file_count > 0;  // not when all libraries stay separate
     for (const OBInput& input : given(given_inputs, count)) {
       need(input.take >= OB_SEPARATE && input.take <= OB_EVERYTHING, "there is no such way to take a library");
       inputs.push_back({wide(input.library), ConsolidatedInput::What(input.take)});
+      has_output |= input.take != OB_SEPARATE;
     }
+    if (has_output) need_output(request);
     return kx::ob_create_consolidated_library(s, request, inputs, wide(files, file_count));
   });
 }

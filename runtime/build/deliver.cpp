@@ -316,7 +316,7 @@ void LinkedApplication::ob_build_copy_binaries(Library& out) {
 
 void write_file(Library& out, std::u16string_view name, const std::string& path) {
   const std::optional<std::string> bytes = read_whole_file(path);
-  if (!bytes) throw LibraryError(LibraryStatus::failed, path + " can't be read");
+  if (!bytes) throw LibraryError(LibraryStatus::failed, to_utf8(name) + " can't be read");
   out.write(name, std::as_bytes(std::span(*bytes)));
 }
 

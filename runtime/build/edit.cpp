@@ -54,6 +54,13 @@ void remove_object(Library& library, std::u16string_view entry) {
   for (const std::u16string& one : existing(library, entries_of_object(entry))) library.remove(one);
 }
 
+// Opens the library for changes. If it isn't there yet, it is made, as when sources are compiled into it.
+Library library_to_write(std::u16string_view library) {
+  const std::string path = native_path(library);
+  if (!std::filesystem::exists(path)) Library::create(path);
+  return Library(path, Library::read_write);
+}
+
 bool are_same_file(std::u16string_view a, std::u16string_view b) {
   std::error_code missing;  // a file that isn't there is no error here
   return std::filesystem::equivalent(native_path(a), native_path(b), missing);
@@ -113,7 +120,7 @@ bool ob_copy_group_with_name(std::u16string_view entry, std::u16string_view from
     const Library source(native_path(from));
     const std::vector<std::u16string> entries = find_object(source, entry);
     if (entries.empty()) return false;
-    Library target(native_path(to), Library::read_write);
+    Library target = library_to_write(to);
     remove_object(target, entry);  // the old object may have had more entries
     target.copy(source, entries);
     target.commit();
@@ -130,7 +137,7 @@ bool ob_move_group_with_name(std::u16string_view entry, std::u16string_view from
   try {
     Library source(native_path(from), Library::read_write);
     if (find_object(source, entry).empty()) return false;
-    const FormerObject former(Library(native_path(to)), entry);
+    const FormerObject former(library_to_write(to), entry);
     if (!ob_copy_group_with_name(entry, from, to)) return false;
     try {
       remove_object(source, entry);
@@ -253,6 +260,7 @@ Renaming ob_rename_group(ObThis* s, uint16_t group, std::u16string_view name) {
   const Dependents dependents(s);
   std::vector<ObjectSource> sources;
   for (const std::u16string& path : ob_get_liblist(s)) {
+    if (!std::filesystem::exists(native_path(path))) continue;  // it isn't there yet
     const Library file(native_path(path));
     for (const LibraryEntry& one : file.entries()) {
       if (compiled_entry_name(one.name).empty()) continue;
@@ -311,7 +319,7 @@ bool ob_group_save(ObThis* s, uint16_t group, std::u16string_view library, std::
   if (!data) return false;
   const Belongings beside = ob_load_group_source(s, *data);
   try {
-    Library file(native_path(library), Library::read_write);
+    Library file = library_to_write(library);
     std::optional<std::u16string_view> text;  // without one, the source in the library stays
     if (!beside.source.empty()) text = beside.source;
     ob_group_write_entries(s, file, *data, text, comment);

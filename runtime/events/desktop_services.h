@@ -8,7 +8,6 @@
 
 #include "platform/message/clipboard.h"
 #include "runtime/events/dialogs.h"
-#include "runtime/events/file_dialogs.h"
 #include "runtime/h/session.h"
 
 namespace kx {

@@ -117,8 +117,8 @@ static void renaming(void) {
       " string n = 'n_child'\n nonvisualobject made\n made = create using 'n_kid'\n"
       " if false then select n_child into :n from n_child where n_child = :n;\n"
       " return len(n + made.classname()) + o.size(1)\nend function\n";
-  const char* const both[] = {library, "other.kxl"};
-  CHECK(FN_RuntimeDestroy(tool) && (tool = ob_mgr_init(both, 2)));
+  const char* const both[] = {library, "other.kxl", "later.kxl"}; /* the last one isn't there yet */
+  CHECK(FN_RuntimeDestroy(tool) && (tool = ob_mgr_init(both, 3)));
   CHECK(ob_compile_sources(tool, &(OBSource){both[1], "n_user.sru", user}, 1));
   FAILS(ob_rename_group(tool, type("n_child"), "g_child"), "in use");
   FAILS(ob_rename_group(tool, type("n_child"), "n_base"), "in use");
@@ -137,6 +137,8 @@ static void renaming(void) {
   CHECK(ob_rename_group(tool, type("e_side"), "e_edge"));
   SAME(kept(ob_read_source_entry(both[1], "e_edge.srs")), "global type e_edge from enumerated\n left\nend type\n");
   SAME(kept(ob_read_source_entry(both[1], "n_user.sru")), user);
+  CHECK(access(both[2], F_OK) && ob_move_group_with_name(tool, "n_user.sru", both[1], both[2]));
+  SAME(kept(ob_read_source_entry(both[2], "n_user.sru")), user);
   CHECK(FN_RuntimeDestroy(tool) && (tool = ob_mgr_init(&library, 1)));
 }
 
@@ -155,6 +157,22 @@ static void editing(void) {
   CHECK(FN_RuntimeDestroy(tool) && (tool = ob_mgr_init(&library, 1)));
   CHECK(ob_get_curr_routine(tool, type("n_child")) == slot && ob_get_curr_routine(tool, type("n_base")) == -1);
   CHECK(kept(ob_build_ordered_compile_list(tool, 0, &count)) && count == 0);
+
+  /* An inner class that is only inherited is declared with its first script. */
+  CHECK(ob_compile_sources(
+      tool,
+      &(OBSource){library, "n_heir.sru", "global type n_heir from n_child\nend type\nevent destructor\nend event\n"},
+      1));
+  const OBClass inner = type("n_heir`n_inner");
+  const uint16_t last =
+      ((const OBPrototype*)kept(ob_lookup_routine_by_name(tool, inner, "destructor", 1, &count)))->slot;
+  FAILS(ob_store_routine_src(tool, inner, last, "event constructor\nend event\n"), "no script of 'destructor'");
+  CHECK(ob_store_routine_src(tool, inner, last, "event destructor\n halt\nend event\n"));
+  SAME(kept(ob_read_source_entry(library, "n_heir.sru")),
+       "global type n_heir from n_child\nend type\nevent destructor\nend event\n"
+       "type n_inner from n_child`n_inner within n_heir\nend type\nevent destructor\n halt\nend event\n");
+  CHECK(ob_store_routine_src(tool, inner, last, "\n")); /* what an editor may have left */
+  CHECK(ob_delete_group_with_name(tool, library, "n_heir", OB_USER_OBJECT));
 
   FAILS(ob_copy_group(tool, type("n_child"), "demo x", library), "no name");
   CHECK(ob_copy_group(tool, type("n_child"), "n_copy", library));
@@ -207,6 +225,12 @@ static void building(void) {
   size_t count = 0;
   CHECK(kept(ob_get_build_messages(tool, &count)) && count == 0);
   CHECK(ob_create_library(tool, &(OBBuildRequest){.output = "app.kxd"}, library));
+  const OBInput separate = {library, OB_SEPARATE};
+  const char* const file = "nowhere.txt";
+  CHECK(ob_create_consolidated_library(tool, &(OBBuildRequest){0}, &separate, 1, NULL, 0));
+  FAILS(ob_create_consolidated_library(tool, &(OBBuildRequest){0}, &separate, 1, &file, 1), "needs an output");
+  FAILS(ob_create_consolidated_library(tool, &(OBBuildRequest){"all.kxd"}, &separate, 1, &file, 1),
+        "nowhere.txt can't");
   FAILS(ob_read_source_entry("app.kxd", "demo.sra"), "no source");
 }
 

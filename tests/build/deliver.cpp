@@ -91,7 +91,7 @@ end type
     for (const SourceFiles::Error& error : files.errors()) ADD_FAILURE() << error.message();
     EXPECT_TRUE(compiled);
     std::filesystem::create_directory(folder.file("out"));
-    for (const char* library : {"/libkxvm100.so", "/libkxshr100.so"})
+    for (const char* library : {"/libkxvm100.so", "/libkxshr100.so", "/libkxzqe100.so"})
       std::filesystem::create_symlink(bin + library, to_utf8(folder.file("out")) + library);
   }
 
@@ -163,7 +163,9 @@ event open
       return
    end if
    if commandline = "notes" then fileopen("notes.txt", linemode, write, lockwrite, replace)
-   messagebox("", commandline)
+   string why
+   if commandline = "import" then libraryimport("demo", "d_new", importravelin, 'ravelin()', why)
+   messagebox("", commandline + why)
 end event
 event close
    if commandparm() = "many" then message.longparm = 256
@@ -193,9 +195,11 @@ end subroutine)");
        {"Error 96: Exception Thrown has not been handled\n"
         "exception: no paper at line 5 in function fail of object n_worker.\n",
         0}},
+      {"import", {"import\n", 0}},
       {"many", {"many\n", 255}},  // failures, of which the system would pass on the lower eight bits
       {"full >/dev/full", {"", 1}}};
   for (const auto& [arguments, expected] : cases) EXPECT_EQ(run(arguments), expected);
+  EXPECT_TRUE(Library(to_utf8(request().output)).find(u"d_new.zqo")) << "its next start finds what it has imported";
   shell("./demo notes <&- >&- 2>&-");
   EXPECT_EQ(read_whole_file(to_utf8(folder.file("out/notes.txt"))), "") << "what is printed goes into no file";
 
@@ -203,6 +207,7 @@ end subroutine)");
   std::filesystem::copy(to_utf8(app), to_utf8(module));
   OB_BUILD_REQUEST beside = request();
   beside.separate = {module};
+  std::filesystem::remove(to_utf8(beside.output));  // a build doesn't replace what has sources
   ASSERT_TRUE(build(beside, {module})) << messages;
   EXPECT_EQ(run(""), (Run{"Error opening DLL library " + to_utf8(module) + " for external function\n", 1}));
 }

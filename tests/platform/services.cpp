@@ -1,5 +1,7 @@
-// The debug trace, events and clocks, external libraries, identifiers.
+// The debug trace, events and clocks, external libraries, started programs, identifiers.
 #include <gmock/gmock.h>
+#include <signal.h>
+#include <sys/wait.h>
 
 #include <algorithm>
 #include <cmath>
@@ -9,6 +11,7 @@
 #include "platform/date/date.h"
 #include "platform/library/modules.h"
 #include "platform/text/guid.h"
+#include "platform/thread/new_process.h"
 #include "platform/thread/thread.h"
 #include "platform/trace/log.h"
 #include "platform/trace/trace.h"
@@ -160,6 +163,20 @@ TEST_F(TempFolder, ALibraryThatCantBeLoadedIsNamedWithTheReason) {
   EXPECT_THAT(told(folder + "/short.dll"), testing::HasSubstr("libshort.so: "));
   std::ofstream(folder + "/real.dll").put('x');
   EXPECT_EQ(told(folder + "/real.dll"), " (the name of a library ends in .so)");
+}
+
+TEST(NewProcessTest, HearsSignalsThatItsServerWaitsFor) {
+  sigset_t awaited;
+  sigset_t before;
+  ::sigemptyset(&awaited);
+  ::sigaddset(&awaited, SIGTERM);
+  ::pthread_sigmask(SIG_BLOCK, &awaited, &before);
+  const pid_t child = NewProcess().start({"sh", "-c", "kill $$; exit 3"});
+  ::pthread_sigmask(SIG_SETMASK, &before, nullptr);
+  ASSERT_TRUE(child);
+  int status = 0;
+  ASSERT_EQ(::waitpid(child, &status, 0), child);
+  EXPECT_TRUE(WIFSIGNALED(status));
 }
 
 TEST(GuidTest, ReadsWhatItPrints) {

@@ -270,8 +270,8 @@ std::optional<double> read_color(Text text) {
   if (text.size() != 7) return {};
   uint32_t rgb = 0;
   for (const char16_t c : text.substr(1)) {
-    const size_t digit = Text(u"0123456789abcdef").find(to_lower(c));
-    if (digit == Text::npos) return {};
+    const int digit = hex_digit(c);
+    if (digit < 0) return {};
     rgb = rgb << 4 | uint32_t(digit);
   }
   return __builtin_bswap32(rgb) >> 8;  // scripts have red in the lowest byte, web pages blue

@@ -5,7 +5,7 @@
 
 #include "features/ravelin/rows/item.h"
 #include "platform/text/text.h"
-#include "runtime/events/file_dialogs.h"
+#include "runtime/events/dialogs.h"
 
 namespace kx::ravelin {
 

@@ -32,6 +32,4 @@ class Tokens {
   std::string_view rest_;  // what hasn't been read yet
 };
 
-int hex_digit(char);  // -1 if it is no digit
-
 }  // namespace kx::richtext

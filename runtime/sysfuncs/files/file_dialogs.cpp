@@ -1,9 +1,8 @@
 // Built-in functions that let a person choose files and folders; and conversions between pixels and units.
 #include <algorithm>
 
-#include "runtime/events/file_dialogs.h"
-
 #include "platform/file/shared_file.h"
+#include "runtime/events/dialogs.h"
 #include "runtime/events/units.h"
 #include "runtime/sysfuncs/arguments.h"
 

@@ -19,7 +19,6 @@
 #include "platform/toolkit/dialogs/dialog.h"
 #include "platform/toolkit/lists/list_box.h"
 #include "runtime/events/dialogs.h"
-#include "runtime/events/file_dialogs.h"
 #include "runtime/sysfuncs/arguments.h"
 #include "runtime/typedef/ids/enums.h"
 

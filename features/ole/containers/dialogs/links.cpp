@@ -6,7 +6,7 @@
 #include "platform/toolkit/controls/label.h"
 #include "platform/toolkit/desktop.h"
 #include "platform/toolkit/dialogs/dialog.h"
-#include "runtime/events/file_dialogs.h"
+#include "runtime/events/dialogs.h"
 
 namespace kx::ole {
 namespace {
