@@ -637,10 +637,14 @@ TEST_F(ComponentHost, RunsWhatACallHasPostedAsAPartOfIt) {
 
 // Nothing is left for the next call, which may be another client's.
 TEST_F(ComponentHost, RunsWhatEventsHavePostedWithThem) {
-  add_component("demo/n_pooled", "poster", "tests/component_host/poster.kxs", "poster.database=:memory:\n");
+  for (const char* name : {"demo/n_pooled", "demo/n_grandchild"})
+    add_component(name, "poster", "tests/component_host/poster.kxs", "poster.database=:memory:\n");
   start();
   for (const char* story : {"made active ", "made active idle free active "})
     EXPECT_EQ(call(ask(factory("demo/n_pooled"), "create", {}), "tell", {}), story);
+  // An ancestor that doesn't know the fields can't hand them to another client.
+  for (int i = 0; i < 2; ++i)
+    EXPECT_EQ(call(ask(factory("demo/n_grandchild"), "create", {}), "tell", {}), "made active ");
   stop();
   EXPECT_THAT(read_whole_file(file("log")).value_or(""), testing::HasSubstr("gone: made active idle free active"));
 }
