@@ -82,6 +82,22 @@ end function
 -- n_second_till.sru --
 global type n_second_till from n_till
 end type
+-- n_report.sru --
+global type n_report from nonvisualobject
+end type
+type s_line from structure
+   long id, amount
+end type
+subroutine add (s_line one)
+end subroutine
+-- n_count.sru --
+global type n_count from nonvisualobject
+end type
+type s_line from structure
+   long amount, id
+end type
+subroutine add (s_line one)
+end subroutine
 -- client.sra --
 global type client from application
 end type
@@ -106,10 +122,12 @@ end event
 
 
 def types_of_an_objects_own_file():
-    """They travel like those that everybody knows."""
+    """Clients have them by their names alone, so there can't be two that differ."""
     server, client = OWN_TYPES.split("-- client.sra --")
     write_library("till", server)
-    subprocess.run([kx, "proxy", "-o", "till_faces.kxl", "till.kxl", "n_second_till"], check=True)
+    for other, difference in ("n_report", ""), ("n_count", "s_line: clients get that of n_till"):
+        said = subprocess.run([kx, "proxy", "-o", "till_faces.kxl", "till.kxl", "n_second_till", other], capture_output=True, text=True, check=True)
+        assert said.stderr.startswith(difference) and bool(said.stderr) == bool(difference), said
     Path("payer.kxs").write_text("-- client.sra --" + client)
     subprocess.run([kx, "compile", "-o", "payer.kxl:till_faces.kxl", "payer.kxs"], check=True)
     with Server(kx, "till.kxl", "till") as server:
