@@ -23,6 +23,12 @@
 namespace kx {
 namespace {
 
+// As in `corbaobject`: clients of a component host can ask each component for its interfaces. The ORB answers that, so
+// the server's class has no such functions.
+constexpr std::u16string_view functions_of_components =
+    u"   function boolean _is_a (ReadOnly string name)\r\n"
+    u"   function long _narrow (Ref fluxobject object, ReadOnly string name)\r\n";
+
 // The source of an object with its declarations alone.
 std::u16string without_scripts(std::u16string source) {
   ObjectText text(std::move(source));
@@ -45,9 +51,7 @@ class Faces {
     if (!type || type.is_system()) return;  // clients have the built-in classes
     if (!known_.insert(type.handle()).second) return;
     const bool whole = travels(type) && add_source(type);
-    if (!whole)
-      sources_.push_back(
-          {type, {{/*library=*/{}, std::u16string(type.name()) + u".srx"}, ob_src_interface_text(s_, type.handle())}});
+    if (!whole) sources_.push_back({type, {{/*library=*/{}, std::u16string(type.name()) + u".srx"}, face_of(type)}});
     if (type.is_enum()) return;
 
     // Its ancestor and the types of its fields are needed, too.
@@ -95,6 +99,16 @@ class Faces {
 
   // Otherwise it stands in the file of another class.
   static bool has_own_file(const ClassPlace& type) { return same_name(type.name(), type.group->group_name()); }
+
+  std::u16string face_of(const ClassPlace& type) const {
+    std::u16string text = ob_src_interface_text(s_, type.handle());
+    const ClassPlace ancestor = ob_get_parent_class(s_, type);
+    const bool is_first = ancestor.is_system() && ancestor.id() == ids::type::nonvisualobject;
+    const bool has_functions = text.find(functions_of_components) != text.npos;  // it is a face itself
+    if (is_first && !has_functions && !travels(type))
+      text.insert(text.find(u"end prototypes"), functions_of_components);
+    return text;
+  }
 
   // Whether an object of the class goes to the client itself, and no proxy in its place.
   bool travels(const ClassPlace& type) const {
