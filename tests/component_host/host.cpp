@@ -638,6 +638,22 @@ TEST_F(ComponentHost, RunsWhatACallHasPostedAsAPartOfIt) {
   EXPECT_THAT(s.exception_id, testing::HasSubstr("n_refusal"));
 }
 
+// Where all calls are in transactions. Other components decide themselves what they store at once. Of both, what an
+// event does behind the call is kept.
+TEST_F(ComponentHost, KeepsNothingFromItsTransaction) {
+  const std::string source = "tests/component_host/poster.kxs",
+                    database = "poster.database=" + file("halves.db") + "\n";
+  add_component("demo/n_hasty", "poster", source, database);
+  add_component("whole/n_hasty", "poster", source, database + prefix + "transaction=true\n");
+  start();
+  for (const auto& [name, autocommit, halves] :
+       {std::tuple("demo/n_hasty", "truetrue", "2"), {"whole/n_hasty", "falsefalse", "1"}}) {
+    const orb::Ref object = ask(factory(name), "create", {});
+    EXPECT_EQ(call(object, "store", {}), autocommit) << name;
+    EXPECT_EQ(call(object, "halves", {}), halves) << name;
+  }
+}
+
 // Nothing is left for the next call, which may be another client's.
 TEST_F(ComponentHost, RunsWhatEventsHavePostedWithThem) {
   for (const char* name : {"demo/n_pooled", "demo/n_grandchild"})

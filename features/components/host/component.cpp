@@ -556,6 +556,7 @@ Instance::Answer Instance::invoke(orb::Stream& stream, std::string_view operatio
   // A call that comes back by way of other components is a part of the call that is running.
   const bool is_part = call_.depth;
   if (!is_part) {
+    if (component->settings.transactional) take_back_autocommit(s_);
     call_ = {.client = &client, .had_open_work = begin_database_work(s_)};
     if (work_.open) call_.vote = disable_commit;  // it counts until the next vote
   }
