@@ -2,6 +2,8 @@
 // the server's class, but only the fields, functions and events that everybody may use. Clients call its functions, and
 // the server's object runs them.
 #include <algorithm>
+#include <cstdio>
+#include <map>
 #include <set>
 
 #include "hosts/kx/commands.h"
@@ -20,6 +22,12 @@
 
 namespace kx {
 namespace {
+
+// As in `corbaobject`: clients of a component host can ask each component for its interfaces. The ORB answers that, so
+// the server's class has no such functions.
+constexpr std::u16string_view functions_of_components =
+    u"   function boolean _is_a (ReadOnly string name)\r\n"
+    u"   function long _narrow (Ref fluxobject object, ReadOnly string name)\r\n";
 
 // The source of an object with its declarations alone.
 std::u16string without_scripts(std::u16string source) {
@@ -43,7 +51,7 @@ class Faces {
     if (!type || type.is_system()) return;  // clients have the built-in classes
     if (!known_.insert(type.handle()).second) return;
     const bool whole = travels(type) && add_source(type);
-    if (!whole) types.push_back(type.handle());
+    if (!whole) sources_.push_back({type, {{/*library=*/{}, std::u16string(type.name()) + u".srx"}, face_of(type)}});
     if (type.is_enum()) return;
 
     // Its ancestor and the types of its fields are needed, too.
@@ -66,21 +74,42 @@ class Faces {
     }
   }
 
-  // The sources of the classes that clients get whole. If a class mentions something that clients won't have, its
-  // scripts are left out.
-  std::vector<ObjectSource> sources(const std::u16string& library) {
-    for (auto& [type, source] : whole_) {
-      source.library = library;
-      if (!stands_alone(*type.group)) source.text = without_scripts(std::move(source.text));
-    }
+  // The faces, and the sources of the classes that clients get whole. If one of these mentions something that clients
+  // won't have, its scripts are left out.
+  std::vector<ObjectSource> sources() {
     std::vector<ObjectSource> all;
-    for (auto& [type, source] : whole_) all.push_back(std::move(source));
+    // Files can have types of their own, so several may have one name. Clients get the one that all files of the server
+    // know, or else the first.
+    std::ranges::stable_partition(sources_, has_own_file, &Source::first);
+    std::map<std::u16string, ClassPlace> by_name;  // in small letters
+    for (auto& [type, source] : sources_) {
+      const auto [known, is_new] = by_name.emplace(to_lower(type.name()), type);
+      if (!is_new) {
+        tell_difference(known->second, type);
+        continue;
+      }
+      if (!stands_alone(*type.group)) source.text = without_scripts(std::move(source.text));
+      all.push_back(std::move(source));
+    }
     return all;
   }
 
-  std::vector<OB_CLASS_HNDL> types;  // the classes of which clients get a face
-
  private:
+  using Source = std::pair<ClassPlace, ObjectSource>;
+
+  // Otherwise it stands in the file of another class.
+  static bool has_own_file(const ClassPlace& type) { return same_name(type.name(), type.group->group_name()); }
+
+  std::u16string face_of(const ClassPlace& type) const {
+    std::u16string text = ob_src_interface_text(s_, type.handle());
+    const ClassPlace ancestor = ob_get_parent_class(s_, type);
+    const bool is_first = ancestor.is_system() && ancestor.id() == ids::type::nonvisualobject;
+    const bool has_functions = text.find(functions_of_components) != text.npos;  // it is a face itself
+    if (is_first && !has_functions && !travels(type))
+      text.insert(text.find(u"end prototypes"), functions_of_components);
+    return text;
+  }
+
   // Whether an object of the class goes to the client itself, and no proxy in its place.
   bool travels(const ClassPlace& type) const {
     if (type.is_enum()) return false;
@@ -91,17 +120,26 @@ class Faces {
     return is_a(ids::type::throwable) || is_a(ids::type::corbaunion);
   }
 
-  // Adds the source of the class to what clients get. False when there is no source, as in libraries that were built
-  // for delivery.
+  // A client that uses the second one takes one field for another, or its calls fail. But perhaps none does.
+  void tell_difference(const ClassPlace& first, const ClassPlace& second) const {
+    if (!travels(second)) return;  // such as a button of a window
+    if (same_name(ob_src_interface_text(s_, first.handle()), ob_src_interface_text(s_, second.handle()))) return;
+    std::fprintf(stderr, "%s: clients get that of %s, and not the different one of %s; if they need both, rename one\n",
+                 to_utf8(first.name()).c_str(), to_utf8(first.group->group_name()).c_str(),
+                 to_utf8(second.group->group_name()).c_str());
+  }
+
+  // Adds the source of the class to what clients get. False when it has none of its own: it stands in the file of
+  // another class, or was left out when the library was built for delivery.
   bool add_source(const ClassPlace& type) {
+    if (!has_own_file(type)) return false;
     for (const std::u16string& library : libraries_) {
       const Library file(native_path(library));
       for (const char16_t* kind : {u".sru", u".srs", u".srx"}) {  // user objects, structures, interfaces
         const std::u16string entry = std::u16string(type.name()) + kind;
         std::optional<std::u16string> text = ob_read_source_entry(file, entry);
         if (!text) continue;
-        ObjectSource source{{/*library=*/{}, entry}, std::move(*text)};  // sources() adds the library
-        whole_.push_back({type, std::move(source)});
+        sources_.push_back({type, {{/*library=*/{}, entry}, std::move(*text)}});
         return true;
       }
     }
@@ -120,8 +158,8 @@ class Faces {
 
   ObThis* const s_;
   const LibraryNames& libraries_;
-  std::set<OB_CLASS_HNDL> known_;                           // all classes that clients will have
-  std::vector<std::pair<ClassPlace, ObjectSource>> whole_;  // the classes that clients get whole
+  std::set<OB_CLASS_HNDL> known_;  // all classes that clients will have
+  std::vector<Source> sources_;
 };
 
 // The output is written anew, so it may only have what this command writes: faces (.srx), and the sources of classes
@@ -164,8 +202,7 @@ int proxy_command(Words words) {
   const std::u16string output = to_utf16(words[1]);
   const CompilerEntries* const compiler = load_compiler();
   if (!compiler) throw CommandError("the compiler can't be loaded: " + to_utf8(missing_library(u"libkxcmp100.so")));
-  if (ob_create_interface_in_library(session.get(), faces.types, output, /*renew=*/true, faces.sources(output)))
-    return 0;
+  if (ob_create_interface_in_library(session.get(), /*types=*/{}, output, /*renew=*/true, faces.sources())) return 0;
   std::string why = std::string(words[1]) + ": couldn't be written";
   for (const CompileError& error : compiler->errors(session.get()))
     why += to_utf8(format_text(u"\n%s:%u: %s", error.file, error.line, error.text));

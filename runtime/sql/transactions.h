@@ -30,6 +30,8 @@ struct Transaction {
   OBDATA object;  // doesn't keep the object alive: when that ends, it disconnects
   db::ConnectionPtr connection;
   bool autocommit = false;
+  // A script has turned it on since the object was connected, perhaps in a call that only ends its work as a whole.
+  bool wants_autocommit = false;
   bool pooled = false;  // the connection goes back to the pool
   uint32_t handle = 0;  // of the database library's own connection, once a script has asked for it
   // Whether the work has ended that was open when the outermost script began; null if there was none.

@@ -51,6 +51,8 @@ class ComponentHost {
   virtual bool vote(ObThis*, Vote) { return false; }
   virtual bool isInTransaction(ObThis*) { return false; }
   virtual bool isTransactionAborted(ObThis*) { return false; }
+  // A call is running whose work is kept or dropped as a whole, so its scripts can't turn on autocommit.
+  virtual bool refusesAutocommit() { return false; }
 
   virtual bool isSecurityEnabled(ObThis*) { return false; }
   virtual bool isCallerInRole(ObThis*, std::u16string_view /*role*/) { return false; }

@@ -159,6 +159,7 @@ TEST_F(ComponentHost, ServesScriptsThatHaveTheClassesFromItsLibrary) {
 [either] 1 -5
 [either] 2 -text
 [filled] 2 rest
+[not sent] true
 [full] shelf3
 [failed] n_desk share 2
 [home] 050
@@ -166,6 +167,8 @@ TEST_F(ComponentHost, ServesScriptsThatHaveTheClassesFromItsLibrary) {
 [lists] 2 article 2
 [blank] ' ' b
 [null] truetrue
+[is] truefalse
+[same] 1025
 [ended] 0
 )");
 }
@@ -635,12 +638,32 @@ TEST_F(ComponentHost, RunsWhatACallHasPostedAsAPartOfIt) {
   EXPECT_THAT(s.exception_id, testing::HasSubstr("n_refusal"));
 }
 
+// Where all calls are in transactions. Other components decide themselves what they store at once. Of both, what an
+// event does behind the call is kept.
+TEST_F(ComponentHost, KeepsNothingFromItsTransaction) {
+  const std::string source = "tests/component_host/poster.kxs",
+                    database = "poster.database=" + file("halves.db") + "\n";
+  add_component("demo/n_hasty", "poster", source, database);
+  add_component("whole/n_hasty", "poster", source, database + prefix + "transaction=true\n");
+  start();
+  for (const auto& [name, autocommit, halves] :
+       {std::tuple("demo/n_hasty", "truetrue", "2"), {"whole/n_hasty", "falsefalse", "1"}}) {
+    const orb::Ref object = ask(factory(name), "create", {});
+    EXPECT_EQ(call(object, "store", {}), autocommit) << name;
+    EXPECT_EQ(call(object, "halves", {}), halves) << name;
+  }
+}
+
 // Nothing is left for the next call, which may be another client's.
 TEST_F(ComponentHost, RunsWhatEventsHavePostedWithThem) {
-  add_component("demo/n_pooled", "poster", "tests/component_host/poster.kxs", "poster.database=:memory:\n");
+  for (const char* name : {"demo/n_pooled", "demo/n_grandchild"})
+    add_component(name, "poster", "tests/component_host/poster.kxs", "poster.database=:memory:\n");
   start();
   for (const char* story : {"made active ", "made active idle free active "})
     EXPECT_EQ(call(ask(factory("demo/n_pooled"), "create", {}), "tell", {}), story);
+  // An ancestor that doesn't know the fields can't hand them to another client.
+  for (int i = 0; i < 2; ++i)
+    EXPECT_EQ(call(ask(factory("demo/n_grandchild"), "create", {}), "tell", {}), "made active ");
   stop();
   EXPECT_THAT(read_whole_file(file("log")).value_or(""), testing::HasSubstr("gone: made active idle free active"));
 }

@@ -57,6 +57,84 @@ def the_example():
     assert said.splitlines() == ["[Changed] bolts: 70", "[Left] 70", "[Refused] There are only 100 of nuts", "[Taken] 30"], said
 
 
+OWN_TYPES = """
+-- till.sra --
+global type till from application
+end type
+-- n_till.sru --
+global type n_till from nonvisualobject
+end type
+type s_line from structure
+   long id, amount
+end type
+type e_state from enumerated
+   open
+   paid = 5
+end type
+function s_line pay (s_line one, s_line more[], ref s_line last, ref e_state state)
+   last.amount = one.amount + more[1].amount
+   if state = e_state`open then state = e_state`paid
+   return last
+end function
+function any same (any v)
+   return v
+end function
+-- n_second_till.sru --
+global type n_second_till from n_till
+end type
+-- n_report.sru --
+global type n_report from nonvisualobject
+end type
+type s_line from structure
+   long id, amount
+end type
+subroutine add (s_line one)
+end subroutine
+-- n_count.sru --
+global type n_count from nonvisualobject
+end type
+type s_line from structure
+   long amount, id
+end type
+subroutine add (s_line one)
+end subroutine
+-- client.sra --
+global type client from application
+end type
+event open (string commandline)
+   connection c
+   n_second_till till
+   s_line line, back
+   e_state state
+   c = create connection
+   c.driver = "Winsock"
+   c.application = commandline
+   c.connecttoserver()
+   c.createinstance(till)
+   line = {1, 20}
+   state = e_state`open
+   back = till.pay(line, {line}, line, state)
+   messagebox("", string(back.amount) + string(line.amount) + string(state = e_state`paid))
+   back = till.same(line)
+   messagebox("", string(back.id) + " " + string(back.amount))
+end event
+"""
+
+
+def types_of_an_objects_own_file():
+    """Clients have them by their names alone, so there can't be two that differ."""
+    server, client = OWN_TYPES.split("-- client.sra --")
+    write_library("till", server)
+    for other, difference in ("n_report", ""), ("n_count", "s_line: clients get that of n_till"):
+        said = subprocess.run([kx, "proxy", "-o", "till_faces.kxl", "till.kxl", "n_second_till", other], capture_output=True, text=True, check=True)
+        assert said.stderr.startswith(difference) and bool(said.stderr) == bool(difference), said
+    Path("payer.kxs").write_text("-- client.sra --" + client)
+    subprocess.run([kx, "compile", "-o", "payer.kxl:till_faces.kxl", "payer.kxs"], check=True)
+    with Server(kx, "till.kxl", "till") as server:
+        said = subprocess.check_output([kx, "run", "payer.kxl:till_faces.kxl", "client", server.port], text=True, timeout=300)
+    assert said == "4040true\n1 40\n", said
+
+
 def refused(what, *words, of=Refused):
     """What the server says to that."""
     try:
@@ -1197,6 +1275,7 @@ with tempfile.TemporaryDirectory() as folder:
     subprocess.run([kx, "compile", "-o", "alike.kxl", here / "alike.kxs"], check=True)
     alike()
     the_example()
+    types_of_an_objects_own_file()
     hostile_clients()
     web_gateway()
     administrators()

@@ -205,8 +205,10 @@ bool VEK_MARSHALING::readInvokeReply(ObThis* s, Arrivals& arrivals, std::span<co
   // values are null.
   for (size_t i = 0; i < arguments.size() && done; ++i) {
     if (!routine_ || routine_->arguments[i].mode != Parameter::by_reference) continue;
+    const ValueType& type = routine_->arguments[i].type;
+    if (type.node.is_enumerated() && !type.array) continue;  // it doesn't travel, so the variable keeps its value
     OBDATA value;
-    done = reader.read(routine_->arguments[i].type, value);
+    done = reader.read(type, value);
     if (done) changed.emplace_back(i, value);
   }
   if (done && routine_ && routine_->null_marks) {

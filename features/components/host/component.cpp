@@ -341,16 +341,18 @@ Instance::~Instance() {
 
 // ---- The events of an object's life
 
-// Scripts for these events count only if the object's class or that class's parent has them.
 std::optional<uint16_t> Instance::find_event(std::u16string_view event) const {
-  if (!object_.object) return {};
-  const OB_RUNTIME_CLASS& type = *object_.object->getClassInfo();
+  const ClassPlace type = ob_get_obinst_class_hndl(object_.object);
+  if (!type) return {};
   const uint16_t slot = ob_get_event_id_from_token(*type.entry, FN_SysEvtSrch(event));
-  if (slot == no_entry) return {};
-  const auto has_script = [&](const OB_RUNTIME_CLASS* c) {
-    return c && ob_does_event_script_exist(s_, {c->group, c->entry}, slot, /*inherited=*/false);
+  if (slot == no_entry || !ob_does_event_script_exist(s_, type, slot)) return {};
+  // An object that serves another client keeps its fields. Only its class and that class's parent are trusted to know
+  // them, and so to decide that.
+  const auto has_own = [&](const ClassPlace& c) {
+    return ob_does_event_script_exist(s_, c, slot, /*inherited=*/false);
   };
-  if (!has_script(&type) && !has_script(type.parent)) return {};
+  const bool is_distant = !has_own(type) && !has_own(ob_get_parent_class(s_, type));
+  if (is_distant && event == u"kxm_component_canbepooled") return {};
   return slot;
 }
 
@@ -554,6 +556,7 @@ Instance::Answer Instance::invoke(orb::Stream& stream, std::string_view operatio
   // A call that comes back by way of other components is a part of the call that is running.
   const bool is_part = call_.depth;
   if (!is_part) {
+    if (component->settings.transactional) take_back_autocommit(s_);
     call_ = {.client = &client, .had_open_work = begin_database_work(s_)};
     if (work_.open) call_.vote = disable_commit;  // it counts until the next vote
   }

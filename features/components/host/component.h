@@ -133,6 +133,7 @@ class Instance final : public std::enable_shared_from_this<Instance>, public Hos
   bool vote(ObThis*, Vote) override;
   bool isInTransaction(ObThis*) override;
   bool isTransactionAborted(ObThis*) override;
+  bool refusesAutocommit() override { return call_.depth && component->settings.transactional; }
   bool isSecurityEnabled(ObThis*) override { return true; }
   bool isCallerInRole(ObThis*, std::u16string_view role) override;
   int32_t createInstance(ObThis*, std::u16string_view component, std::u16string_view class_name,

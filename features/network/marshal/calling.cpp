@@ -219,6 +219,7 @@ SmiError DKX_MARSHALING::readResult(ObThis* s, SMIMSG_READER& in, std::span<cons
 
   Arrivals arrivals(s);
   ValueReader reader(s, *peer_, service_->exports, in, arrivals);
+  reader.target = class_place(s, call.type);
   if (!reader.read(result)) return reader.error;
   SmiError error;
   if (declared_.type == type_void) {

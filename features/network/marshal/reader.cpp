@@ -94,6 +94,12 @@ bool ValueReader::failed() {
   return in_.failed();
 }
 
+// The file of the target's class, or that of an ancestor, may have a type that nobody else knows.
+ClassPlace ValueReader::find_type(std::u16string_view name) const {
+  if (const ClassPlace known = class_place(s_, name)) return known;
+  return ob_type_reference_inherited(s_, target, name);
+}
+
 bool ValueReader::read(OBDATA& out) { return value(in_.readByte(), out); }
 
 // After a failure, `out` is null.
@@ -118,7 +124,7 @@ bool ValueReader::content(uint8_t tag, OBDATA& out) {
     case tag_structure: {
       const std::u16string name = in_.readText();
       if (failed()) return false;
-      const ClassPlace type = class_place(s_, name);
+      const ClassPlace type = find_type(name);
       if (!type) return fail(connection_error(smi_no_class, name));
       return structure(type, out, /*ready=*/nullptr);
     }
@@ -218,7 +224,7 @@ bool ValueReader::enumerated(OBDATA& out) {
   const int16_t value = in_.readShort();
   if (failed()) return false;
   trace(u"Read Enum: name(%s), value(%d)\r\n", name, value);
-  const ClassPlace type = class_place(s_, name);
+  const ClassPlace type = find_type(name);
   if (!type.is_enum()) return fail(connection_error(smi_no_enumeration, name));
   // Variables begin with 0, even if the enumeration has no such value.
   if (value && ob_get_enum_value_name(s_, type.handle(), value).empty()) return refuse();
@@ -244,8 +250,8 @@ bool ValueReader::itemClass(uint8_t tag, std::u16string_view shape, OB_CLASS_HND
   trace(u"Read Array: type(%s), asType(%s)%s\r\n", name, declared, shape);
 
   // The items get the class itself if it is known here, or else the class with which the variable was declared.
-  ClassPlace type = class_place(s_, name);
-  if (!type) type = class_place(s_, declared);
+  ClassPlace type = find_type(name);
+  if (!type) type = find_type(declared);
   if (!type) return fail(connection_error(smi_no_class, declared.empty() ? name : declared));
 
   // The class found here must be of the kind that the tag tells: an enumeration, a structure or another class.
@@ -457,8 +463,7 @@ bool ValueReader::readArgument(OBDATA& argument, const VariableType* wanted) {
   if (!read(value)) return false;
   DeclaredType type(value);
   if (same_name(declared, any_variable)) type = {type_any};
-  else if (const ClassPlace place = class_place(s_, declared); place && !type.array)
-    type = {place.id(), place.group->id};
+  else if (const ClassPlace place = find_type(declared); place && !type.array) type = {place.id(), place.group->id};
   if (!fits_place(s_, type, value)) type = DeclaredType(value);
   OBDATA first;
   if (type.array) first = node_array(nullptr, value.type, value.group);

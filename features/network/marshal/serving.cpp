@@ -109,6 +109,7 @@ bool CallReader::read(DKX_Request kind) {
   if (!service_.exports.find(call.target)) return fail(connection_error(smi_no_instance));
   OB_OBJECT_BASE* const object = service_.findObject(call.target);
   if (object) type_ = object->getClassInfo();
+  reader_.target = ob_get_obinst_class_hndl(object);
   switch (kind) {
     case delete_instance:
       call.kind = RemoteCall::destroy;

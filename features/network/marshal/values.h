@@ -80,8 +80,10 @@ class ValueReader {
   // `wanted` it must be a variable of that type; otherwise the variable gets the type of the value.
   bool readArgument(OBDATA&, const VariableType* wanted);
   SmiError error;
+  ClassPlace target;  // the class whose routine or field gets the values
 
  private:
+  ClassPlace find_type(std::u16string_view name) const;
   bool value(uint8_t tag, OBDATA&);    // reads a value whose tag was read already
   bool content(uint8_t tag, OBDATA&);  // the same, but doesn't check the depth and failures
   bool simple(uint8_t type, OBDATA&);
