@@ -104,9 +104,11 @@ class KXOLEIP final : public std::enable_shared_from_this<KXOLEIP>, private Stor
     std::shared_ptr<com::Document> document;
     std::shared_ptr<KXROISTORAGE> storage;
     std::u16string name;
+    bool deleted = false;  // by a script, after which only Save() itself brings the member back
   };
   // The functions of StoredControl. The storage in which the component is saved calls them.
   bool save_in_storage() override;
+  void member_moved(std::u16string_view from, std::u16string_view to) override;
   void storage_moved() override;
   void storage_cleared() override;
   void settle(Home);  // from now on Save writes to this home
