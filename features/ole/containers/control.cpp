@@ -263,7 +263,7 @@ int16_t KXOLEIP::Save() {
   if (!component_ || !has_home) return 0;
   const Home home = home_;  // saving runs the component's code, which may change `home_`
   if (home.storage) {
-    const bool saved = home.storage->writable() && put_into(*home.storage, home.name);
+    const bool saved = !refusal_to_save(home.storage, home.name) && put_into(*home.storage, home.name);
     if (saved) home_.deleted = false;
     return saved ? 0 : other;
   }
@@ -301,15 +301,23 @@ int16_t KXOLEIP::SaveAs(const std::u16string& file) {
   return 0;
 }
 
+int16_t KXOLEIP::refusal_to_save(const std::shared_ptr<KXROISTORAGE>& storage, const std::u16string& member) {
+  constexpr int16_t bad_name = -3;
+  constexpr int16_t not_open = -4;
+  if (!storage || !storage->element()) return not_open;
+  if (!com::is_member_name(member)) return bad_name;
+  const std::shared_ptr<com::Element> old = storage->element()->find(member);
+  const bool is_open = old && old->in_use;
+  if (!storage->writable() || storage->element()->removed || is_open) return other;
+  return 0;
+}
+
 // The storage's file is written when the storage is saved.
 int16_t KXOLEIP::SaveAs(const std::shared_ptr<KXROISTORAGE>& storage, const std::u16string& member) {
   constexpr int16_t empty = -1;
-  constexpr int16_t bad_name = -3;
-  constexpr int16_t not_open = -4;
   if (!component_) return empty;
-  if (!storage || !storage->element()) return not_open;
-  if (!com::is_member_name(member)) return bad_name;
-  if (!storage->writable() || !put_into(*storage, member)) return other;
+  if (const int16_t refusal = refusal_to_save(storage, member)) return refusal;
+  if (!put_into(*storage, member)) return other;
   settle({.document = nullptr, .storage = storage, .name = member});
   return 0;
 }

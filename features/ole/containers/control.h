@@ -67,6 +67,8 @@ class KXOLEIP final : public std::enable_shared_from_this<KXOLEIP>, private Stor
   int16_t Save();  // to where the component was opened or saved last; if that is nowhere, it stays in memory
   int16_t SaveAs(const std::u16string& file);
   int16_t SaveAs(const std::shared_ptr<KXROISTORAGE>&, const std::u16string& member);
+  // What that answers if no component can be saved there; else 0.
+  static int16_t refusal_to_save(const std::shared_ptr<KXROISTORAGE>&, const std::u16string& member);
 
   // ---- The component as bytes, as the field `objectdata` and windows in libraries have it: a 32-bit size and a
   // compound file
