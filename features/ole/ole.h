@@ -60,8 +60,9 @@ std::optional<Variant> KXOLE_ObDataToVariant(ObThis*, const OBDATA&, bool wrap =
 // What an array of bytes becomes. The answer belongs to the caller.
 enum class BytesAs { blob, characters };
 std::optional<OBDATA> KXOLE_VariantToObData(ObThis*, const VARIANT&, BytesAs);
-// The value in the type of a place. `shape`: the array that is there now. If that array has fixed bounds, the new array
-// gets the same bounds. A value with another number of items gives nothing then, unless it is empty.
-std::optional<OBDATA> value_for_place(ObThis*, const VARIANT&, const DeclaredType&, const ScriptArray* shape = nullptr);
+// The value in the type of a place. `bounds`: those of an array that can't grow. A value with another number of items
+// gives nothing then, unless it is empty.
+std::optional<OBDATA> value_for_place(ObThis*, const VARIANT&, const DeclaredType&,
+                                      std::span<const ArrayBound> bounds = {});
 
 }  // namespace kx::ole

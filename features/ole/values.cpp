@@ -158,11 +158,12 @@ std::optional<OBDATA> array_value(ObThis* s, const SAFEARRAY& from) {
 }
 
 std::optional<OBDATA> array_for_place(ObThis* s, const VARIANT& v, const DeclaredType& place,
-                                      const ScriptArray* shape) {
+                                      std::span<const ArrayBound> bounds) {
   if (!(v.vt & VT_ARRAY) || !v.parray) return {};
   const uint32_t count = v.parray->cElements;
-  const std::span<const ArrayBound> bounds = shape ? shape->bounds() : std::span<const ArrayBound>();
-  if (!bounds.empty() && count > 0 && count != shape->count) return {};
+  uint64_t room = 1;
+  for (const ArrayBound& bound : bounds) room *= bound.extent();
+  if (!bounds.empty() && count > 0 && count != room) return {};
   const auto convert = [&](const VARIANT& item) { return value_for_place(s, item, {place.type, place.group}); };
   return filled(s, new_array(s, class_handle(place.group, place.type), bounds, count), *v.parray, convert);
 }
@@ -249,9 +250,9 @@ std::optional<OBDATA> KXOLE_VariantToObData(ObThis* s, const VARIANT& given, Byt
 }
 
 std::optional<OBDATA> value_for_place(ObThis* s, const VARIANT& given, const DeclaredType& place,
-                                      const ScriptArray* shape) {
+                                      std::span<const ArrayBound> bounds) {
   const VARIANT v = com::dereferenced(given);
-  if (place.array) return array_for_place(s, v, place, shape);
+  if (place.array) return array_for_place(s, v, place, bounds);
   if (place.type == type_any) return KXOLE_VariantToObData(s, v, BytesAs::blob);
   if (com::is_nothing(v)) {
     OBDATA null = ot_init_node_for_type(s, class_handle(place.group, place.type));

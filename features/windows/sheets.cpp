@@ -136,6 +136,12 @@ void FN_FrameLayout(WindowRecord& window) {
   client->fill(room);
 }
 
+Ref<const Guest> guest_within(const WindowRecord& window) {
+  const Ref<WindowRecord> sheet = active_sheet(window);
+  if (sheet && sheet->guest) return sheet->guest;
+  return window.guest;
+}
+
 void set_frame_border(WindowRecord& window, ui::Insets border) {
   if (window.guest_border == border) return;
   window.guest_border = border;

@@ -11,6 +11,9 @@ Ref<WindowRecord> active_sheet(const WindowRecord& frame);  // null when there i
 void create_frame(WindowRecord&);          // makes its client and line, after its controls, before any event
 void FN_FrameLayout(WindowRecord&);        // places toolbars, client and line after a change of size
 ui::Rect frame_room(const WindowRecord&);  // the inside of the frame, without the line of micro-help
+// The component on which people work in the window, if there is one. A frame shows that of its active sheet rather than
+// its own.
+Ref<const Guest> guest_within(const WindowRecord&);
 // Takes this room at the edges from the sheets. A component that is worked in place in a sheet puts its own toolbars
 // there.
 void set_frame_border(WindowRecord&, ui::Insets);

@@ -26,7 +26,8 @@ struct Guest {
   std::function<void(uint16_t command)> chosen;
   // A window around the component is now the active one, or no longer: its top-level window (`frame`), or the sheet.
   std::function<void(bool frame, bool active)> activated;
-  std::function<void()> resized;  // the top-level window has a new size
+  std::function<void()> resized;    // the top-level window has a new size
+  std::function<void()> displaced;  // another component wants the menu bar, so this one must leave it
 };
 
 // A response window keeps all others waiting until it has closed.

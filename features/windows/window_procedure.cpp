@@ -30,15 +30,8 @@ namespace f = ids::window;  // the fields of a window
 
 // ---- Activation
 
-// The component on which people work in the window, if there is one (window.h). A frame shows that of its active sheet
-// rather than its own. The component is told when its frame is activated, and when its sheet is.
-Ref<const Guest> guest_within(const WindowRecord& window) {
-  const Ref<WindowRecord> sheet = active_sheet(window);
-  if (sheet && sheet->guest) return sheet->guest;
-  return window.guest;
-}
-
-// WM_ACTIVATE: the low half of wparam is 0 when the window is no longer the active one.
+// WM_ACTIVATE: the low half of wparam is 0 when the window is no longer the active one. A component that is worked on
+// is told when its frame is activated, and when its sheet is.
 int32_t activated(WindowRecord& window, const Message& m) {
   if (!window.top_level() || window.closing) return 0;
   const bool active = low_half(m.wparam) != 0;
@@ -290,6 +283,12 @@ int32_t WindowRecord::procedure(const Message& m) {
       trigger(kxm_lbuttondown, m);
       deactivate_in_place();  // a click beside a component ends the work on it
       return 0;
+    case WM_PARENTNOTIFY: {  // so does one on a control; if that takes the focus, the component hears of it thereby
+      const Ref<ui::Widget> pressed = ui::desktop().widget_at(ui::desktop().pointer());
+      const bool keeps_focus = m.wparam == WM_LBUTTONDOWN && pressed && !pressed->takes_focus;
+      if (keeps_focus && FN_FindRecordOfWindowOrParent(pressed.get()).get() != this) deactivate_in_place();
+      break;
+    }
     case WM_LBUTTONUP: trigger(kxm_lbuttonup, m); return only_tell(*this, kxm_lbuttonclk, m);
     case WM_LBUTTONDBLCLK: return only_tell(*this, kxm_lbuttondblclk, m);
     case WM_RBUTTONDOWN: return only_tell(*this, kxm_rbuttondown, m);

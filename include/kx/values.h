@@ -23,7 +23,8 @@ OBValue* rt_value_of_double(FNRuntime*, double);
 OBValue* rt_value_of_string(FNRuntime*, const char*);
 OBValue* rt_value_of_blob(FNRuntime*, const void* bytes, size_t size);
 /* Of any simple type or enumeration, as rt_value_text writes it: ("decimal", "1.50"), ("date", "2004-03-05"),
- * ("boolean", "true"). Without a text it is null; so ("n_order", NULL) is a variable without an object. */
+ * ("boolean", "true"). Without a text it is null; so ("n_order", NULL) is a variable without an object. Here and below,
+ * a type within the file of n_order is called "n_order`s_row". */
 OBValue* rt_value_parse(FNRuntime*, const char* type, const char* text);
 OBValue* rt_value_of_array(FNRuntime*, const char* item_type, OBValue* const* items, size_t count);
 OBValue* rt_create_obinst(FNRuntime*, const char* class_name); /* a new object or structure */

@@ -183,9 +183,10 @@ void set_services(ObThis*, const FNServices*);  // those that scripts get from g
 inline std::u16string wide(const char* text) { return to_utf16(text ? text : ""); }
 inline std::string quoted(const char* text) { return "'" + std::string(text ? text : "") + "'"; }
 std::vector<std::u16string> wide(const char* const* texts, size_t count);
-uint16_t kind_of(int kind);                    // checks the host's number for a kind of object, such as kind_window
-ClassPlace class_of(ObThis*, OBClass);         // fails when there is none
-ClassPlace object_class_of(ObThis*, OBClass);  // fails for an enumeration, too
+uint16_t kind_of(int kind);             // checks the host's number for a kind of object, such as kind_window
+ClassPlace class_of(ObThis*, OBClass);  // fails when there is none
+ClassPlace class_named(ObThis*, std::u16string_view name);  // along the library list; an inner one as "w_main`cb_ok"
+ClassPlace object_class_of(ObThis*, OBClass);               // fails for an enumeration, too
 inline OBClass handle_of(const ClassPlace& type) { return type ? type.handle() : 0; }
 
 // ---- Values

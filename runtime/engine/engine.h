@@ -11,6 +11,7 @@
 
 #include "runtime/engine/arguments.h"
 #include "runtime/engine/opcodes.h"
+#include "runtime/h/array.h"
 #include "runtime/h/request.h"
 #include "runtime/h/session.h"
 
@@ -110,6 +111,7 @@ struct RT_ROUTINE_INFO {
   int access = 0;
   std::vector<OBDATA> arguments;  // type, passing mode and array bit of each one before "..."
   std::vector<std::u16string> argument_names;
+  std::vector<std::vector<ArrayBound>> bounds;  // of each argument; none unless it is an array that can't grow
 };
 
 // A slot of the class's table, or no_entry.

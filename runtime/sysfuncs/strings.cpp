@@ -1,5 +1,6 @@
 // Built-in functions that measure, search, cut, pad, trim and change texts. Functions whose names end in A do the same
 // with the bytes that a text has in the ANSI code page.
+#include "platform/format/typed.h"
 #include "platform/text/characters.h"
 #include "runtime/sysfuncs/arguments.h"
 #include "runtime/values/parts.h"
@@ -282,7 +283,8 @@ int32_t fnCharA(ObThis* s, uint32_t) {
 
 namespace {
 
-bool is_right_to_left_or_digit(char16_t c) { return is_right_to_left(c) || is_digit(c); }
+// Arabic has digits of its own, which are written from left to right as all others.
+bool is_right_to_left_or_digit(char16_t c) { return is_right_to_left(c) || is_digit(usual_digit(c)); }
 
 int32_t answer_all(ObThis* s, bool (*test)(char16_t)) {
   Arguments arguments(s);

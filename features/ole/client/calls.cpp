@@ -126,7 +126,9 @@ class Parameters {
     if (v.vt == VT_NULL && place->is_object()) return true;  // an object that components can't see goes out as null
     const bool is_array = place->is_array() && !(place->flags & flag_any);  // declared as an array, not as `any`
     const DeclaredType declared(variable.type, variable.group, is_array);
-    const auto value = value_for_place(s, v, declared, is_array ? place->array : nullptr);
+    std::span<const ArrayBound> bounds;
+    if (is_array && place->array) bounds = place->array->bounds();
+    const auto value = value_for_place(s, v, declared, bounds);
     return value && ot_assign_ref_any(s, &variable, *value);
   }
 

@@ -96,7 +96,7 @@ Connected Dispatcher::Open(std::u16string_view file, std::u16string_view type) {
 
 // Finds a member by its name, which may be known in some languages only. The first language in which the object knows
 // the name is kept in `locale`, and tried first from then on.
-std::optional<Dispatcher::Member> Dispatcher::LookUpMember(Access access, std::u16string_view given) {
+std::optional<Dispatcher::Member> Dispatcher::LookUpMember(Access access, std::u16string_view given, HRESULT* failure) {
   const auto known = members_[access].find(given);
   if (known != members_[access].end()) return known->second;
   const Ref<IDispatch> object = object_;
@@ -110,6 +110,7 @@ std::optional<Dispatcher::Member> Dispatcher::LookUpMember(Access access, std::u
   for (const LCID tried : locales) {
     Member member{DISPID_UNKNOWN};
     const HRESULT result = object->GetIDsOfNames(&IID_NULL, names, 1, tried, &member.id);
+    if (failure) *failure = result;
     if (result == RPC_E_CALL_CANCELED || result == RPC_E_DISCONNECTED) break;  // no locale will help
     if (FAILED(result)) continue;
     locale = tried;

@@ -39,7 +39,8 @@ class Dispatcher {
 
   Connected OpenNew(std::u16string_view type, bool in_transaction);
   Connected Open(std::u16string_view file, std::u16string_view type);
-  std::optional<Member> LookUpMember(Access, std::u16string_view name);
+  // `failure`, if given, gets the component's answer when there is no such member.
+  std::optional<Member> LookUpMember(Access, std::u16string_view name, HRESULT* failure = nullptr);
   // The member for an array's items. Objects of this runtime have a separate member "NAME[]" for the items, which takes
   // several subscripts in the order of the script.
   std::optional<Member> LookUpItems(Access, const std::u16string& name);

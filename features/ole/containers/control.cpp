@@ -263,7 +263,8 @@ int16_t KXOLEIP::Save() {
   if (!component_ || !has_home) return 0;
   const Home home = home_;  // saving runs the component's code, which may change `home_`
   if (home.storage) {
-    const bool saved = home.storage->writable() && put_into(*home.storage, home.name);
+    const bool saved = !refusal_to_save(home.storage, home.name) && put_into(*home.storage, home.name);
+    if (saved) home_.deleted = false;
     return saved ? 0 : other;
   }
   // The home is a file. Its root gets the new members, and gets the old ones back when the file can't be written.
@@ -300,15 +301,23 @@ int16_t KXOLEIP::SaveAs(const std::u16string& file) {
   return 0;
 }
 
+int16_t KXOLEIP::refusal_to_save(const std::shared_ptr<KXROISTORAGE>& storage, const std::u16string& member) {
+  constexpr int16_t bad_name = -3;
+  constexpr int16_t not_open = -4;
+  if (!storage || !storage->element()) return not_open;
+  if (!com::is_member_name(member)) return bad_name;
+  const std::shared_ptr<com::Element> old = storage->element()->find(member);
+  const bool is_open = old && old->in_use;
+  if (!storage->writable() || storage->element()->removed || is_open) return other;
+  return 0;
+}
+
 // The storage's file is written when the storage is saved.
 int16_t KXOLEIP::SaveAs(const std::shared_ptr<KXROISTORAGE>& storage, const std::u16string& member) {
   constexpr int16_t empty = -1;
-  constexpr int16_t bad_name = -3;
-  constexpr int16_t not_open = -4;
   if (!component_) return empty;
-  if (!storage || !storage->element()) return not_open;
-  if (!com::is_member_name(member)) return bad_name;
-  if (!storage->writable() || !put_into(*storage, member)) return other;
+  if (const int16_t refusal = refusal_to_save(storage, member)) return refusal;
+  if (!put_into(*storage, member)) return other;
   settle({.document = nullptr, .storage = storage, .name = member});
   return 0;
 }
@@ -316,14 +325,21 @@ int16_t KXOLEIP::SaveAs(const std::shared_ptr<KXROISTORAGE>& storage, const std:
 // The storage knows the control by a plain pointer, and a script that hears of the saving may close the window.
 bool KXOLEIP::save_in_storage() {
   const auto keep = shared_from_this();
-  if (!home_.storage->writable()) return true;  // a storage that is only read takes no changes
-  return Save() == 0;
+  // A storage that is only read takes no changes, and what a script has deleted doesn't come back.
+  const bool is_kept = home_.storage->writable() && !home_.storage->element()->removed && !home_.deleted;
+  return !is_kept || Save() == 0;
+}
+
+void KXOLEIP::member_moved(std::u16string_view from, std::u16string_view to) {
+  if (home_.deleted || !same_name(home_.name, from)) return;
+  if (to.empty()) home_.deleted = true;
+  else home_.name = to;
 }
 
 void KXOLEIP::storage_moved() {
   const auto keep = shared_from_this();
   const Home home = home_;
-  put_into(*home.storage, home.name);
+  if (!home.deleted) put_into(*home.storage, home.name);
 }
 
 void KXOLEIP::storage_cleared() { Clear(); }

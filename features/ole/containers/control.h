@@ -67,6 +67,8 @@ class KXOLEIP final : public std::enable_shared_from_this<KXOLEIP>, private Stor
   int16_t Save();  // to where the component was opened or saved last; if that is nowhere, it stays in memory
   int16_t SaveAs(const std::u16string& file);
   int16_t SaveAs(const std::shared_ptr<KXROISTORAGE>&, const std::u16string& member);
+  // What that answers if no component can be saved there; else 0.
+  static int16_t refusal_to_save(const std::shared_ptr<KXROISTORAGE>&, const std::u16string& member);
 
   // ---- The component as bytes, as the field `objectdata` and windows in libraries have it: a 32-bit size and a
   // compound file
@@ -104,9 +106,11 @@ class KXOLEIP final : public std::enable_shared_from_this<KXOLEIP>, private Stor
     std::shared_ptr<com::Document> document;
     std::shared_ptr<KXROISTORAGE> storage;
     std::u16string name;
+    bool deleted = false;  // by a script, after which only Save() itself brings the member back
   };
   // The functions of StoredControl. The storage in which the component is saved calls them.
   bool save_in_storage() override;
+  void member_moved(std::u16string_view from, std::u16string_view to) override;
   void storage_moved() override;
   void storage_cleared() override;
   void settle(Home);  // from now on Save writes to this home

@@ -139,9 +139,9 @@ HRESULT Component::DispatchEvent(DISPID id, DISPPARAMS* given, VARIANT* result, 
 
   CallArguments arguments(s_);
   for (size_t i = 0; i < count; ++i) {
-    const OBDATA& declared = event.routine.arguments[i];
     const VARIANT& value = given->rgvarg[count - 1 - i];
-    if (!add_variant(s_, arguments, value, &declared, declared.is_reference())) return DISP_E_TYPEMISMATCH;
+    const bool by_reference = event.routine.arguments[i].is_reference();
+    if (!add_variant(s_, arguments, value, &event.routine, by_reference)) return DISP_E_TYPEMISMATCH;
   }
   // The component was asked for its class and its values. That may have run scripts, which can close the component.
   if (!site()) return E_FAIL;

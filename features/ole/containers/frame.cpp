@@ -2,6 +2,7 @@
 // menus among its own, and knows the component as its Guest (features/windows/window.h).
 #include "features/ole/containers/sites.h"
 #include "features/windows/menus/menus.h"
+#include "features/windows/sheets.h"
 #include "platform/toolkit/menus/menu.h"
 #include "runtime/typedef/ids/window.h"
 
@@ -43,6 +44,10 @@ class Menus {
     guest_->resized = [weak = std::weak_ptr(component)] {
       const auto component = weak.lock();
       if (component) component->ResizeBorder();
+    };
+    guest_->displaced = [weak = std::weak_ptr(component)] {
+      const auto component = weak.lock();
+      if (component) component->UIDeactivate();
     };
     return guest_;
   }
@@ -162,6 +167,9 @@ Ref<IOleInPlaceFrame> in_place_frame(const std::shared_ptr<Component>& component
 bool enter_frame(const std::shared_ptr<Component>& component, std::span<const OLEMENUITEM> menus) {
   const ui::Ref<WindowRecord> window = menu_window(component->site());
   if (!window) return false;
+  const ui::Ref<const Guest> last = guest_within(*frame_of(*window));
+  if (last && last != component->guest) last->displaced();
+  if (!component->site()) return false;  // that has closed the window
   component->guest = Menus(menus).ready(component);
   set_menu_guest(*window, component->guest);
   return true;

@@ -50,6 +50,8 @@ template <class Work>
 int32_t insert(ObThis* s, Arguments& arguments, const std::optional<StoragePlace>& place, Work&& work) {
   constexpr int16_t other_failure = -9;
   return answer(s, arguments, place, [&](KXOLEIP& control) -> int16_t {
+    // Asked before the control loses what it has.
+    if (place && KXOLEIP::refusal_to_save(place->storage, place->member)) return other_failure;
     const int16_t code = work(control);
     if (code || !place) return code;
     return control.SaveAs(place->storage, place->member) ? other_failure : 0;

@@ -36,8 +36,7 @@ HRESULT KXOLE_InvokeKXFunction(ObThis* s, OB_OBJECT_BASE* object, void*, int32_t
   const RT_ROUTINE_INFO* const routine = only_function(table, name, used);
   CallArguments arguments(s);
   for (uint32_t i = 0; i < used; ++i) {
-    const OBDATA* const declared = routine ? &routine->arguments[i] : nullptr;
-    if (!add_variant(s, arguments, elements[i], declared, /*by_reference=*/true)) return DISP_E_EXCEPTION;
+    if (!add_variant(s, arguments, elements[i], routine, /*by_reference=*/true)) return DISP_E_EXCEPTION;
   }
   const CallOutcome called = call_by_name(s, object, is_event, name, arguments);
   if (called.status != call_done) return S_OK;  // the session itself tells of the error

@@ -277,8 +277,18 @@ class InboundObject final : public com::Object<IDispatch, ISupportErrorInfo, IOb
       place = ot_build_field_refpak(s_, instance_.object, field.index, /*notify=*/true);
     }
     const DeclaredType declared(place->type, place->group, sets_array);
-    const ScriptArray* const shape = sets_array ? now.array : nullptr;
-    const auto value = value_for_place(s_, request.arguments[0], declared, shape);
+    std::span<const ArrayBound> bounds;
+    if (sets_array && now.array) bounds = now.array->bounds();
+    const VARIANT given = com::dereferenced(request.arguments[0]);
+    auto value = value_for_place(s_, given, declared, bounds);
+    // As in scripts, unsigned numbers can be large, and a text gives a char its first character. A `ref` parameter
+    // takes neither, since the client would get them back as other values.
+    std::optional<Variant> large;
+    if (!value && place->type == type_uint) large = com::converted(given, VT_UI2);
+    if (!value && place->type == type_ulong) large = com::converted(given, VT_UI4);
+    if (large) value = value_for_place(s_, *large, declared);
+    const bool is_text = given.vt == VT_BSTR;
+    if (is_text && place->type == type_character) value = KXOLE_VariantToObData(s_, given, BytesAs::characters);
     if (value) ot_assign_ref_any(s_, place, *value);
     free_ref_package(s_, place);
     return value ? S_OK : DISP_E_TYPEMISMATCH;
@@ -316,10 +326,9 @@ class InboundObject final : public com::Object<IDispatch, ISupportErrorInfo, IOb
     std::vector<size_t> references;
     for (size_t i = 0; i < count; ++i) {
       const VARIANT& given = request.arguments[count - 1 - i];
-      const OBDATA* const declared = routine ? &routine->arguments[i] : nullptr;
-      const bool may_change = !declared || declared->is_reference();
+      const bool may_change = !routine || routine->arguments[i].is_reference();
       const bool by_reference = may_change && given.vt & VT_BYREF;
-      if (!add_variant(s_, arguments, given, declared, by_reference)) return raise(request, unconvertible);
+      if (!add_variant(s_, arguments, given, routine, by_reference)) return raise(request, unconvertible);
       if (by_reference) references.push_back(i);
     }
     if (!instance_.object) return RPC_E_DISCONNECTED;

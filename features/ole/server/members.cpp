@@ -39,21 +39,21 @@ const RT_ROUTINE_INFO* only_function(std::span<const Symbol> table, std::u16stri
 // The value is put into a variable, which keeps the objects in it alive. With `by_reference` the argument is that
 // variable, else its value. Its type is usually that of the VARIANT. The parameter's type counts if the parameter is a
 // `ref` or a class, or if the VARIANT's type fits several of the script's.
-bool add_variant(ObThis* s, CallArguments& arguments, const VARIANT& given, const OBDATA* declared, bool by_reference) {
+bool add_variant(ObThis* s, CallArguments& arguments, const VARIANT& given, const RT_ROUTINE_INFO* routine,
+                 bool by_reference) {
+  const size_t number = arguments.size();
+  const OBDATA* const declared = routine ? &routine->arguments[number] : nullptr;
   const VARIANT plain = com::dereferenced(given);
   const bool is_array = plain.vt & VT_ARRAY;
   const bool to_reference = declared && declared->is_reference();
   // Scripts have several types for these: a VT_DATE is a date, a time or both.
   const bool is_vague = com::is_nothing(plain) || plain.vt == VT_DATE || plain.vt == VT_DISPATCH || is_array;
-  bool as_declared = false;
-  if (declared) {
-    as_declared = to_reference || is_vague || declared->is_class();
-    // The parameter's type doesn't tell its dimensions, so an array that has several keeps them.
-    const bool has_dimensions = is_array && plain.parray && plain.parray->cDims > 1;
-    if (has_dimensions && declared->is_array() && !to_reference) as_declared = false;
-  }
+  const bool as_declared = declared && (to_reference || is_vague || declared->is_class());
+  // A `ref` array keeps its bounds. By value, any number of items will do: the script's own array takes what it can.
+  std::span<const ArrayBound> bounds;
+  if (to_reference) bounds = routine->bounds[number];
   std::optional<OBDATA> value;
-  if (as_declared) value = value_for_place(s, plain, DeclaredType(*declared));
+  if (as_declared) value = value_for_place(s, plain, DeclaredType(*declared), bounds);
   if (!value && !to_reference) value = KXOLE_VariantToObData(s, plain, BytesAs::characters);
   if (!value) return false;
 

@@ -100,8 +100,8 @@ std::vector<Symbol> BuildSymbolTable(ObThis*, OB_OBJECT_BASE*);
 // The function of that name and number of parameters; null when there is none, or more than one.
 const RT_ROUTINE_INFO* only_function(std::span<const Symbol>, std::u16string_view name, size_t count);
 
-// Adds a VARIANT to the arguments of a script, whose parameter is `declared`; null: it isn't known. False when scripts
-// have no such value, or after an exception.
-bool add_variant(ObThis*, CallArguments&, const VARIANT&, const OBDATA* declared, bool by_reference);
+// Adds a VARIANT to the arguments for a script; null: it isn't known which one runs. False when scripts have no such
+// value, or after an exception.
+bool add_variant(ObThis*, CallArguments&, const VARIANT&, const RT_ROUTINE_INFO*, bool by_reference);
 
 }  // namespace kx::ole

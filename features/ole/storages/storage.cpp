@@ -181,6 +181,7 @@ int16_t KXROISTORAGE::copy_into(const KXROISTORAGE& parent, std::u16string_view 
   parent.element_->remove(name);
   if (parent.element_->add(name, copy)) {
     parent.document_->changed = true;
+    for (StoredControl* control : parent.controls) control->member_moved(name, u"");  // the copy is there now
     return 0;
   }
   if (old) parent.element_->add(name, old);  // the copy would lie too deep, so the old member returns
@@ -264,6 +265,7 @@ int16_t KXROISTORAGE::MemberDelete(std::u16string_view name) {
   if (const int16_t code = refusal_to_change(name)) return code;
   element_->remove(name);
   document_->changed = true;
+  for (StoredControl* control : controls) control->member_moved(name, u"");
   return 0;
 }
 
@@ -277,6 +279,7 @@ int16_t KXROISTORAGE::MemberRename(std::u16string_view from, std::u16string_view
   member.key() = to;
   element_->members.insert(std::move(member));
   document_->changed = true;
+  for (StoredControl* control : controls) control->member_moved(from, to);
   return 0;
 }
 

@@ -22,6 +22,7 @@ class KXROISTORAGE;
 class StoredControl {
  public:
   virtual bool save_in_storage() = 0;  // false: the component couldn't be saved
+  virtual void member_moved(std::u16string_view from, std::u16string_view to) = 0;  // to "": it was deleted
   virtual void storage_moved() = 0;    // to another place, where the component must be saved at once
   virtual void storage_cleared() = 0;  // the control must take itself off the storage's list `controls`
 

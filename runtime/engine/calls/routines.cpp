@@ -151,6 +151,9 @@ std::optional<RT_ROUTINE_INFO> rtRoutineInfo(ObThis* s, const CallReceiver& rece
     const uint16_t type_group = parameter.type < first_class_type ? no_group : group.id;
     info.arguments.push_back(make_node(/*word=*/0, flags, parameter.type, type_group));
     info.argument_names.emplace_back(names.text(parameter.name));
+    std::optional<ArrayBounds> declared;
+    if (parameter.is_array()) declared = get_array_bounds(names, parameter.bounds);
+    info.bounds.push_back(declared ? std::move(declared->bounds) : std::vector<ArrayBound>());
   }
   return info;
 }

@@ -1,6 +1,6 @@
 // A control as painters handle it: the property page for such controls shows its members `attributes` and `readonly`.
 // It is also its own second page, with a list to choose from; that one refuses the last choice.
-// A number above 20 is the size that it asks for.
+// A number above 20 is the size that it asks for. Enter can press it, and it tells whether it does.
 #include "examples/components/visible.h"
 
 namespace {
@@ -18,13 +18,14 @@ class Handled final : public Visible<IPersistStreamInit, IOleControl, IDispatch,
   }
   HRESULT GetUserType(uint32_t, BSTR* out) override { return give_text(u"Sample Handled", out); }
   HRESULT GetMiscStatus(uint32_t* out) override {
-    *out = 0;
+    *out = OLEMISC_ACTSLIKEBUTTON;
     return S_OK;
   }
   HRESULT GetVerb(uint32_t, OLEVERB*) override { return S_FALSE; }
   HRESULT DoVerb(int32_t, const RECT*) override { return E_NOTIMPL; }
   HRESULT Draw(IKX_Canvas* canvas, SIZE size) override {
-    const std::u16string text = attributes_ + (readonly_ ? u" fixed " : u" ") + char16_t(u'0' + shape_);
+    std::u16string text = attributes_ + (readonly_ ? u" fixed " : u" ") + char16_t(u'0' + shape_);
+    if (is_default_) text += u" on Enter";
     canvas->DrawText(0, 0, size.width, 20, text.c_str(), 0);
     return S_OK;
   }
@@ -35,7 +36,10 @@ class Handled final : public Visible<IPersistStreamInit, IOleControl, IDispatch,
     return S_OK;
   }
   HRESULT OnMnemonic(OLECHAR) override { return E_NOTIMPL; }
-  HRESULT OnAmbientPropertyChange(DISPID) override { return S_OK; }
+  HRESULT OnAmbientPropertyChange(DISPID id) override {
+    if (id == DISPID_AMBIENT_DISPLAYASDEFAULT) is_default_ = ambient(id).boolVal;
+    return S_OK;
+  }
   HRESULT GetClassID(CLSID* out) override { return GetUserClassID(out); }
   HRESULT IsDirty() override { return S_FALSE; }
   HRESULT InitNew() override { return S_OK; }
@@ -104,6 +108,7 @@ class Handled final : public Visible<IPersistStreamInit, IOleControl, IDispatch,
  private:
   std::u16string attributes_ = u"plain";
   int32_t readonly_ = 0, shape_ = 0;
+  bool is_default_ = false;
   Held<IDispatch> shown_;
   VARIANT wanted_{};
 };
