@@ -112,6 +112,10 @@ TEST(HostTools, EachFrameHidesAndShowsItsOwnBarsWithTheirControls) {
   EXPECT_FALSE(control->visible());
   one.set->show_all(true);
   EXPECT_TRUE(control->visible() && group->place->bounds.contains(control->bounds().origin()));
+  const int32_t from_left = control->bounds().x;
+  one.frame->set_right_to_left(true);
+  one.set->lay_out();
+  EXPECT_EQ(one.frame->client().width - control->bounds().right(), from_left);
   one.set->move(*group, Alignment::right);
   EXPECT_FALSE(control->visible());
 }
