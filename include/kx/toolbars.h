@@ -16,7 +16,11 @@ extern "C" {
 enum FNToolKind {
   FN_TOOL_BUTTON,
   FN_TOOL_DROP_DOWN, /* shows one of its choices, and offers all of them */
-  FN_TOOL_COLOR      /* offers colours */
+  FN_TOOL_COLOR,     /* offers colours */
+  /* A drop-down whose choices are kept in the registry, and which stays down once something was chosen. `picture` names
+   * a key. Below it, Palettes\Palette1 has the values 000, 001 ... up to the first that is missing, each a text
+   * "2,PICTURE,COMMAND,TIP". It can't take another button's place. */
+  FN_TOOL_PALETTE
 };
 enum FNToolState { FN_TOOL_DOWN = 1, FN_TOOL_DISABLED = 2, FN_TOOL_CHECKED = 4 };
 

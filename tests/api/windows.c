@@ -24,6 +24,8 @@ static const OBSource sources[] = {
      "subroutine secured ()\n messagebox('Secured', '')\nend subroutine\n"
      "subroutine secure ()\n distrust(this, 'secured')\nend subroutine\n"
      "subroutine press (string name)\n click(w_frame, name)\nend subroutine\n"
+     "subroutine store (string choice)\n"
+     " registryset('HKEY_CURRENT_USER\\Host\\Palettes\\Palette1', left(choice, 3), mid(choice, 5))\nend subroutine\n"
      "function string plan ()\n return shown(w_frame.plan)\nend function\n"
      "subroutine write (string text)\n w_frame.plan.setdata('', text)\nend subroutine\n"
      "subroutine paint (string name)\n picture(w_frame, name)\nend subroutine\n"
@@ -95,6 +97,14 @@ static void buttons(OBValue* user, uint32_t frame) {
   SAME(notes(), "chose 6 0");
   CHECK(FN_ToolItemGetState(frame, 1) == -1 && FN_ToolGroupRemove(frame, 3) && FN_ToolItemGetState(frame, 6) == 0);
   CHECK(FN_ToolGroupRemove(frame, 1) && FN_ToolItemGetState(frame, 2) == -1);
+
+  ask(user, "store", "000=2,Cut!,21,Narrow");
+  ask(user, "store", "001=2,Copy!,22,Wide");
+  const FNToolItem palette = {FN_TOOL_PALETTE, 20, "Shapes", "HKEY_CURRENT_USER\\Host", 0, 0, on_choice, said};
+  CHECK(FN_ToolItemAddBitmap(frame, 1, &palette) && !FN_ToolItemReplace(frame, 20, &palette));
+  CHECK(FN_ToolItemSetItem(frame, 20, 22));
+  ask(user, "press", "Wide");
+  SAME(notes(), "chose 22 0");
 
   static const char* const towns[] = {"Bergen", "Oslo"};
   const FNToolControl search = {FN_TOOL_TEXT, 8, "Search,For a name", 150, NULL, 0, 1, on_text, said};
