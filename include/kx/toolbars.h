@@ -50,7 +50,7 @@ enum FNToolControlKind {
 typedef struct FNToolControl {
   int kind;
   uint16_t command;           /* as above */
-  const char* text;           /* "label,tip"; a bar at the left or right shows a button in place of the control */
+  const char* text;           /* "label,tip". A bar at the left or right has a button that opens the control */
   int32_t width;              /* in pixels; 0: the usual one */
   const char* const* choices; /* of a list */
   size_t choice_count;

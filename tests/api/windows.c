@@ -16,6 +16,7 @@ static const OBSource sources[] = {
      "global type n_user from nonvisualobject\nend type\nexternal prototypes\n"
      "subroutine arrive () native 'libkxuser.so' alias for 'user_arrive'\n"
      "subroutine click (graphicobject target, string name) native 'libkxuser.so' alias for 'user_click_within'\n"
+     "subroutine type (string text) native 'libkxuser.so' alias for 'user_write'\n"
      "function string shown (graphicobject target) native 'libkxuser.so' alias for 'user_shown'\n"
      "subroutine picture (graphicobject target, string name) native 'libkxuser.so' alias for 'user_picture'\n"
      "subroutine distrust (fluxobject target, string name) native 'libkxuser.so' alias for 'user_distrust'\n"
@@ -24,6 +25,7 @@ static const OBSource sources[] = {
      "subroutine secured ()\n messagebox('Secured', '')\nend subroutine\n"
      "subroutine secure ()\n distrust(this, 'secured')\nend subroutine\n"
      "subroutine press (string name)\n click(w_frame, name)\nend subroutine\n"
+     "subroutine dock_left ()\n w_frame.toolbaralignment = alignatleft\nend subroutine\n"
      "subroutine store (string choice)\n"
      " registryset('HKEY_CURRENT_USER\\Host\\Palettes\\Palette1', left(choice, 3), mid(choice, 5))\nend subroutine\n"
      "function string plan ()\n return shown(w_frame.plan)\nend function\n"
@@ -114,6 +116,10 @@ static void buttons(OBValue* user, uint32_t frame) {
   CHECK(FN_ToolItemSetText(frame, 8, "Ann") && FN_ToolItemSetText(frame, 9, "Oslo") && ob_run_dispatch_loop(rt));
   SAME(notes(), "chose 8 Ann");
   ask(user, "paint", "host_controls");
+  ask(user, "dock_left", NULL);
+  ask(user, "press", "Search"); /* a button, which opens the field */
+  ask(user, "type", "a");
+  SAME(notes(), "chose 8 aAnn");
   CHECK(FN_ToolItemSetState(frame, 9, FN_TOOL_DISABLED) && FN_ToolGroupRemove(frame, 1));
   CHECK(!FN_ToolItemSetText(frame, 8, "gone"));
 
