@@ -72,6 +72,11 @@ int FN_ToolItemGetColor(uint32_t window, uint16_t command, int32_t* color);
 int FN_ToolItemSetColor(uint32_t window, uint16_t command, int32_t color);
 int FN_ToolItemSetItem(uint32_t window, uint16_t command, uint16_t choice); /* which a drop-down is to show */
 
+/* Lets people ask for other bars: the menu that a right click on one opens then has "Customize..." and "New...", too.
+ * For either, and for a double click beside the buttons, `wanted` is called soon after, with the bar and its window;
+ * bar 0 means a new one. Null takes the offer back. */
+int FN_ToolBarCustomize(uint32_t window, void (*wanted)(uint32_t window, int bar, void* context), void* context);
+
 #ifdef __cplusplus
 }
 #endif

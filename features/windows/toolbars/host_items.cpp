@@ -355,3 +355,16 @@ int FN_ToolItemSetItem(uint32_t window, uint16_t command, uint16_t choice) {
   if (shown) bars.set().repaint();
   return shown;
 }
+
+int FN_ToolBarCustomize(uint32_t window, void (*wanted)(uint32_t window, int bar, void* context), void* context) {
+  const Bars bars(window);
+  if (!bars) return 0;
+  bars.set().customize = nullptr;
+  if (!wanted) return 1;
+  bars.set().customize = [=](const ToolGroup* group) {
+    const uint32_t owner = group ? group->owner : window;
+    const int bar = group ? group->slot + 1 : 0;
+    MessageQueue::of_thread()->post(call_message([=] { wanted(owner, bar, context); }));
+  };
+  return 1;
+}
