@@ -16,7 +16,11 @@ extern "C" {
 enum FNToolKind {
   FN_TOOL_BUTTON,
   FN_TOOL_DROP_DOWN, /* shows one of its choices, and offers all of them */
-  FN_TOOL_COLOR      /* offers colours */
+  FN_TOOL_COLOR,     /* offers colours */
+  /* A drop-down whose choices are kept in the registry, and which stays down once something was chosen. `picture` names
+   * a key. Below it, Palettes\Palette1 has the values 000, 001 ... up to the first that is missing, each a text
+   * "2,PICTURE,COMMAND,TIP". It can't take another button's place. */
+  FN_TOOL_PALETTE
 };
 enum FNToolState { FN_TOOL_DOWN = 1, FN_TOOL_DISABLED = 2, FN_TOOL_CHECKED = 4 };
 
@@ -46,7 +50,7 @@ enum FNToolControlKind {
 typedef struct FNToolControl {
   int kind;
   uint16_t command;           /* as above */
-  const char* text;           /* "label,tip"; a bar at the left or right shows a button in place of the control */
+  const char* text;           /* "label,tip". A bar at the left or right has a button that opens the control */
   int32_t width;              /* in pixels; 0: the usual one */
   const char* const* choices; /* of a list */
   size_t choice_count;
@@ -67,6 +71,11 @@ int FN_ToolItemSetState(uint32_t window, uint16_t command, int state);
 int FN_ToolItemGetColor(uint32_t window, uint16_t command, int32_t* color);
 int FN_ToolItemSetColor(uint32_t window, uint16_t command, int32_t color);
 int FN_ToolItemSetItem(uint32_t window, uint16_t command, uint16_t choice); /* which a drop-down is to show */
+
+/* Lets people ask for other bars: the menu that a right click on one opens then has "Customize..." and "New...", too.
+ * For either, and for a double click beside the buttons, `wanted` is called soon after, with the bar and its window;
+ * bar 0 means a new one. Null takes the offer back. */
+int FN_ToolBarCustomize(uint32_t window, void (*wanted)(uint32_t window, int bar, void* context), void* context);
 
 #ifdef __cplusplus
 }

@@ -261,7 +261,7 @@ class Widget : public std::enable_shared_from_this<Widget> {
 
   virtual void on_begin() {}                  // the widget has a handle now, and can begin its children
   virtual void on_end() {}                    // the widget still has its handle
-  virtual void restyled() {}                  // font, border, direction or the size of the client area have changed
+  virtual void restyled();                    // font, border, direction or the size of the client area have changed
   virtual void on_text(std::u16string_view);  // WM_SETTEXT: stores it for text() and repaints
   void store_text(std::u16string text) { text_ = std::move(text); }  // tells nobody
   virtual void on_show(bool) {}
@@ -316,6 +316,7 @@ class Widget : public std::enable_shared_from_this<Widget> {
   bool ending_ = false;
   bool right_to_left_ = false;
   bool redraw_ = true;
+  uint8_t restyling_ = 0;  // how deep the calls of Inside::restyle are nested
 };
 
 }  // namespace kx::ui

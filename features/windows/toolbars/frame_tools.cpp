@@ -164,6 +164,9 @@ bool FN_ToolBarFrameCommand(WindowRecord& w, const Message& m) {
   const Ref<ToolGroup> group = w.tools->group(value);
   const bool has_moved = notice <= BarNotice::floating;  // the first notices: shown, hidden, or put somewhere
   if (group && has_moved) FN_ToolBarReportMoved(w, *group);
+  const bool is_wish =
+      notice == BarNotice::customize || notice == BarNotice::double_clicked || notice == BarNotice::new_bar;
+  if (is_wish && w.tools->customize) w.tools->customize(group.get());
   return true;
 }
 

@@ -29,7 +29,7 @@ Ref<MenuItem> make_menu(const ToolSet& set, const ToolGroup& clicked) {
     if (set.active(*group)) menu->add(group->id, group->place->title)->checked = group->place->visible;
   menu->add_line();
   for (int id = first_alignment; id < texts; ++id) add(id, Alignment(id - first_alignment) == clicked.place->alignment);
-  if (set.customizable) {
+  if (set.customize) {
     menu->add_line();
     menu->add(customize, u"&Customize...");
     menu->add(new_bar, u"&New...");

@@ -28,8 +28,7 @@ Ref<ToolItem> add_entry(ToolGroup& group, std::u16string_view entry) {
 
 }  // namespace
 
-Ref<ToolItem> add_palette(ToolGroup& group, uint16_t command, Registry& registry, std::u16string_view host_key) {
-  const Ref<ToolItem> button = group.add(command, u"");
+void add_choices(ToolGroup& group, const Ref<ToolItem>& button, Registry& registry, std::u16string_view host_key) {
   button->kind = ToolItem::palette;
   button->columns = palette_columns;
   const std::u16string key = std::u16string(host_key) + u"\\Palettes\\Palette1";
@@ -39,9 +38,9 @@ Ref<ToolItem> add_palette(ToolGroup& group, uint16_t command, Registry& registry
     if (!value) break;
     const Ref<ToolItem> choice = add_entry(group, registry_text(*value));
     choice->offered_by = button;
+    choice->chosen = button->chosen;
     if (!button->current) button->current = choice;
   }
-  return button;
 }
 
 }  // namespace kx::ui

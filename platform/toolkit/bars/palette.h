@@ -8,8 +8,9 @@ class Registry;
 
 namespace kx::ui {
 
-// Adds the button and its choices. The choices are the values "000", "001" ... of the key "Palettes\Palette1" below
-// `host_key`, up to the first that is missing. Each value has the form "2,picture,command,tip".
-Ref<ToolItem> add_palette(ToolGroup&, uint16_t command, Registry&, std::u16string_view host_key);
+// Makes a button of the group a palette, and adds its choices. They are the values "000", "001" ... of the key
+// "Palettes\Palette1" below `host_key`, up to the first that is missing. Each value has the form
+// "2,picture,command,tip".
+void add_choices(ToolGroup&, const Ref<ToolItem>& button, Registry&, std::u16string_view host_key);
 
 }  // namespace kx::ui

@@ -194,7 +194,7 @@ void ToolBar::press(const Mouse& mouse) {
   const Ref<ToolGroup> group = nearest_group(mouse.at);
   if (!group) return;
   set_->close_drop_down();
-  const bool customizes = mouse.action == Mouse::double_click && set_->customizable;
+  const bool customizes = mouse.action == Mouse::double_click && set_->customize;
   if (customizes) set_->tell(BarNotice::double_clicked, group->id, ref());
   else if (spot.group) begin_drag(spot.group, mouse.at);
   else set_->tell(BarNotice::pressed, group->id, ref());

@@ -49,8 +49,10 @@ class ToolSet : public std::enable_shared_from_this<ToolSet> {
   std::function<void()> room_changed;
   bool shares_places = false;  // the bars of a sheet take the places of the frame's bars
   bool user_control = true;    // bars can be dragged and have their context menu
-  bool customizable = false;   // the context menu offers to change bars, and a double click asks for such a change
   std::u16string menu_texts;   // texts for the first entries of the context menu, with commas between them
+  // Of a host that lets people change the bars: the context menu offers that, and a double click asks for it. Called by
+  // the frame when it is told, with the bar; null: somebody wants a new one.
+  std::function<void(const ToolGroup*)> customize;
 
   // ---- Groups. After adding a group or changing its items, call lay_out.
 

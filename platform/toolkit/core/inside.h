@@ -51,7 +51,6 @@ struct Widget::Extras {
   std::u16string accessible_description;
   std::string accessible_role;
   std::unique_ptr<Pane> pane;
-  uint8_t restyling = 0;  // how deep the calls of Inside::restyle are nested
 };
 
 // Follows the mouse while a person drags a frame or works a scroll bar. While there is a tracker, no widget gets

@@ -54,6 +54,15 @@ Point Widget::to_screen(Point p) const {
 Point Widget::from_screen(Point p) const { return p - to_screen({}); }
 Rect Widget::screen_bounds() const { return parent_ ? bounds_.moved(parent_->to_screen({})) : bounds_; }
 
+// A maximized child, such as a sheet or a grid with a title bar, goes on filling the client area.
+void Widget::restyled() {
+  for (const Ref<Widget>& child : children()) {
+    const auto window = std::dynamic_pointer_cast<Window>(child);
+    if (window && !window->ending() && window->state() == Window::State::maximized)
+      window->set_bounds(window->bounds_when(Window::State::maximized));
+  }
+}
+
 void Widget::reframe() {
   Inside::restyle(*this);
   invalidate();

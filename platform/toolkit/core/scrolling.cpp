@@ -37,16 +37,15 @@ bool Widget::bar_shown(Axis axis) const {
 }
 
 // `restyled` may set another scroll range. Then a scroll bar may appear or disappear, which changes the client area,
-// and restyle() is called again. So the depth of these calls is limited.
+// and restyle() is called again. A script that fits a user object to the maximized grid in it has the same effect. So
+// the depth of these calls is limited.
 void Inside::restyle(Widget& w) {
   constexpr uint8_t deepest = 3;
-  Extras* const extras = w.extras_.get();
-  if (!extras) return w.restyled();
-  if (extras->restyling >= deepest) return;
+  if (w.restyling_ >= deepest) return;
   const Ref<Widget> keep = w.weak_from_this().lock();  // null in the widget's constructor
-  ++extras->restyling;
+  ++w.restyling_;
   w.restyled();
-  --extras->restyling;
+  --w.restyling_;
 }
 
 void Widget::set_bar(Axis axis, Bar mode) {

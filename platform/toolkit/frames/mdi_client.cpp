@@ -289,8 +289,7 @@ void MdiClient::restyled() {
   const Ref<Widget> keep = ref();
   arrange_icons();
   fit_bars();
-  for (const Ref<Window>& sheet : sheets())
-    if (sheet->state() == State::maximized) sheet->set_bounds(sheet->bounds_when(State::maximized));
+  Widget::restyled();
 }
 
 // ---- Scrolling

@@ -61,9 +61,14 @@ Insets Window::frame_insets() const {
   return {all.left + edge, all.top + menu_height() + edge, all.right + edge, all.bottom + edge};
 }
 
-// Places the menu bar. Its height is a part of the insets, and its place counts from the client area, which lies within
-// the insets. So the height must be set before the place.
 void Window::restyled() {
+  place_menu_bar();
+  if (state_ != State::minimized) Widget::restyled();  // else there is no room to fill
+}
+
+// The bar's height is a part of the insets, and its place counts from the client area, which lies within the insets. So
+// the height must be set before the place.
+void Window::place_menu_bar() {
   const Ref<MenuStrip> bar = menu_bar_;
   if (!bar) return;
   Rect row = shrunk({0, 0, bounds().width, bounds().height}, parts_.insets());

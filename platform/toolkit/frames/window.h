@@ -61,6 +61,7 @@ class Window : public Widget {
   void restore();  // only a minimized window: it becomes what it was before
   Rect normal_bounds() const { return state_ == State::normal ? bounds() : normal_bounds_; }
   void set_normal_bounds(Rect);
+  Rect bounds_when(State) const;                           // where it lies in that state
   bool caption_active() const { return caption_active_; }  // as WM_NCACTIVATE has set it
   std::u16string title() const;                            // its text and that of a maximized sheet
 
@@ -82,7 +83,6 @@ class Window : public Widget {
   void on_text(std::u16string_view) override;
   void on_focus(bool) override;
   int32_t on_other(const Message&) override;  // system commands, WM_CLOSE (ends it), presses on the frame
-  virtual Rect bounds_when(State) const;
 
  private:
   friend class MdiClient;
@@ -92,6 +92,7 @@ class Window : public Widget {
   };
   // ---- window.cpp
   static uint64_t next_serial_number();
+  void place_menu_bar();
   void frame_changed();
   void enter_state(State, Rect bounds);
   int32_t menu_height() const;
