@@ -82,7 +82,6 @@ void Viewer::changed(const Change& change) {
     case Change::selection: rows_chosen_ = true; break;
     case Change::current:
       return_keys();
-      work_.begin_anew();
       column_chosen_ |= change.row == store_->current_row();
       reveal_ = Reveal::row;
       if (change.column != store_->current_column()) reveal_across_ = true;
@@ -350,7 +349,6 @@ int32_t Viewer::answer(const Message& m) {
       close_list();
       store->take_back();
       edited_ = {};
-      work_.begin_anew();
       make_stale();
       return 0;
     case ask_to_row ... ask_prior_page:  // in the order of Scroll
