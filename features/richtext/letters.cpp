@@ -7,6 +7,8 @@
 #include "features/ravelin/store/hosts.h"
 #include "features/richtext/formats/formats.h"
 #include "features/richtext/view/view.h"
+#include "platform/file/file_state.h"
+#include "platform/file/paths.h"
 #include "runtime/values/values.h"
 
 namespace kx::richtext {
@@ -24,7 +26,7 @@ class Letter : public RichText {
 
   void fetch() override {
     const auto store = source();
-    if (store && definition_ != store->hold_definition()) take_over_definition(*store);
+    if (store && (definition_ != store->hold_definition() || has_new_file())) take_over_definition(*store);
     RichText::fetch();
   }
 
@@ -44,7 +46,7 @@ class Letter : public RichText {
     const Block& block = definition_->part(Kind::document);
     const Text rtf = block.text(u"rtf");
     const Text file = block.text(u"file");
-    const bool is_other_text = rtf != rtf_ || file != file_;
+    const bool is_other_text = rtf != rtf_ || file != file_ || has_new_file();
     if (is_first || is_other_text) {
       // A definition can have the text itself, the name of a file with it, or both. The text itself counts, unless only
       // the name of the file has changed.
@@ -56,11 +58,18 @@ class Letter : public RichText {
     take_over_page();
   }
 
+  // Whether the text is that of a file, which has been written since.
+  bool has_new_file() const {
+    const bool shows_file = rtf_.empty() && !file_.empty() && changes() == written_changes_;
+    return shows_file && !printing() && read_.is_outdated();
+  }
+
   // Reads the text anew. Where a file replaces a text that the definition has, `written_changes_` stays as it was, so
   // that show_changes() writes the new text there.
   void read_text(Text rtf, Text file, bool from_file) {
     set_page({});  // or read_file() would keep the margins of the old text
     std::optional<Document> read = Document();
+    read_ = FileReading(native_path(file));
     if (from_file) read = read_file(file, type_by_extension(file));
     else if (!rtf.empty()) read = read_rtf(rtf, Extent::file);
     damaged_ = !read;
@@ -108,6 +117,7 @@ class Letter : public RichText {
   ravelin::DefinitionPtr definition_;
   std::u16string rtf_;  // this and the file as the definition had them last
   std::u16string file_;
+  FileReading read_;              // of the file
   uint64_t written_changes_ = 0;  // changes() when the definition last had the same text
   bool damaged_ = false;
 };

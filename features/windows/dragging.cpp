@@ -22,6 +22,7 @@ struct Drag : FeatureState {
   ui::Cursor icon;                     // if the control has an icon, this follows the pointer in place of `shape`
   DragShape shape;                     // relative to the pointer
   std::weak_ptr<ui::Widget> drawn_on;  // the window over which the shape is drawn now
+  Ref<ui::Desktop::Watcher> escape;    // this key gives up the drag
 };
 
 // Null when nothing is being dragged.
@@ -121,6 +122,13 @@ void move_drag(ObThis* s) {
   tell_target(target, before == target ? drag_within : drag_enter);
 }
 
+// Ends the drag without a drop, and the target hears that it has left.
+void give_up(ObThis* s) {
+  const Ref<CtlData> target = std::exchange(state_of<Drag>(s).target, {}).lock();
+  tell_target(target, drag_leave);
+  FN_DragCancel(s);
+}
+
 }  // namespace
 
 bool FN_IsDragAuto(CtlData& control) {
@@ -142,6 +150,13 @@ bool FN_DragBegin(CtlData& control) {
   drag.target = control.self();
   drag.icon = drag_cursor(control);
   drag.shape = shape_at_pointer(control);
+  drag.escape = ui::desktop().watch_input([s](ui::Widget&, const Message& m) {
+    const Ref<CtlData> source = source_of(s);
+    const bool gives_up =
+        m.message == WM_KEYDOWN && m.wparam == ui::key_escape && source && source->widget->has_mouse();
+    if (gives_up) give_up(s);
+    return gives_up;
+  });
   show_feedback(drag, control.self());
   tell_target(control.self(), drag_enter);
   return true;
@@ -170,6 +185,7 @@ bool FN_DragCancel(ObThis* s) {
   hide_shape(drag);
   drag.shape = {};
   drag.icon = {};
+  drag.escape = nullptr;
   ui::desktop().force_cursor({});
   // set_capture() also tells the widget that the press is over. The widget's own release_mouse() wouldn't.
   if (source->widget->has_mouse()) ui::desktop().set_capture(nullptr);
@@ -195,19 +211,11 @@ bool take_drag_input(CtlData& control, const Message& m) {
     case WM_CAPTURECHANGED:
       if (!has_mouse) FN_DragCancel(s);
       break;
-    case WM_MOUSEMOVE: {
-      if (has_mouse && source_of(s).get() == &control) {
-        move_drag(s);
-        return false;
-      }
-      // Another control has got this message, so the source has lost the mouse, and the drag is over.
-      std::weak_ptr<CtlData>& told = state_of<Drag>(s).target;
-      const Ref<CtlData> target = told.lock();
-      told.reset();
-      tell_target(target, drag_leave);
-      FN_DragCancel(s);
+    case WM_MOUSEMOVE:
+      // If another control has got this message, the source has lost the mouse, and the drag is over.
+      if (has_mouse && source_of(s).get() == &control) move_drag(s);
+      else give_up(s);
       break;
-    }
     case WM_LBUTTONUP:
     case WM_RBUTTONUP: FN_DragDrop(s); break;
     default: break;

@@ -1,8 +1,6 @@
 // Finds and keeps what resources.h gives out.
 #include "features/windows/resources.h"
 
-#include <sys/stat.h>
-
 #include <map>
 
 #include "platform/draw/stock.h"
@@ -21,17 +19,13 @@ namespace {
 namespace look = ui::look;
 using draw::Image, draw::ImageRef, ui::Color;
 
-constexpr int64_t largest_file = 512 << 20;  // bytes
+constexpr uint64_t largest_file = 512 << 20;  // bytes
 
 // The pictures of files and library entries that somebody still has.
 struct PictureCache : FeatureState {
-  // Time and length tell whether a file was written anew, and so may have another picture.
   struct Key {
-    std::string file;
+    FileState file;
     std::u16string entry;  // in a library; empty: the file itself is the picture
-    int64_t seconds;
-    int64_t nanoseconds;
-    int64_t length;
     auto operator<=>(const Key&) const = default;
   };
   std::map<Key, std::weak_ptr<const Image>> pictures;
@@ -54,25 +48,25 @@ ImageRef read_picture(const std::string& file, std::u16string_view entry) {
 
 // A picture of the application's libraries, else of a file: what was built into a program comes before files that
 // happen to lie around it.
-ImageRef stored_picture(ObThis* s, std::u16string_view name) {
+ImageRef stored_picture(ObThis* s, std::u16string_view name, FileReading* reading = nullptr) {
   if (name.empty()) return nullptr;
   const std::u16string library = ob_find_lib_of_group(s, name);  // finds pictures, too: they are entries like groups
   const bool in_library = !library.empty();
   const std::string file = in_library ? native_path(library) : resource_path(s, name);
-  struct stat about;
-  if (stat(file.c_str(), &about) != 0) return nullptr;
-  if (!in_library && about.st_size > largest_file) return nullptr;
+  const PictureCache::Key key{FileState::of(file), std::u16string(in_library ? name : u"")};
+  if (reading) *reading = FileReading(file.empty() ? native_path(name) : file);
+  if (key.file == FileState()) return nullptr;
+  if (!in_library && key.file.size > largest_file) return nullptr;
 
   auto& pictures = state_of<PictureCache>(s).pictures;
-  const std::u16string entry(in_library ? name : u"");
-  const PictureCache::Key key{file, entry, about.st_mtim.tv_sec, about.st_mtim.tv_nsec, about.st_size};
   const auto known = pictures.find(key);
   if (known != pictures.end()) {
     if (ImageRef picture = known->second.lock()) return picture;
   }
   std::erase_if(pictures, [](const auto& old) { return old.second.expired(); });
+  const bool can_be_kept = key.file.is_settled();  // asked before the file is read
   ImageRef picture = read_picture(file, key.entry);
-  if (picture) pictures[key] = picture;
+  if (picture && can_be_kept) pictures[key] = picture;
   return picture;
 }
 
@@ -91,10 +85,15 @@ ImageRef stock_icon(std::u16string_view name, int32_t side) {
 
 Color FN_ResolveColor(int32_t value) { return look::script_color(value); }
 
-ImageRef FN_ResCreateBitmap(ObThis* s, std::u16string_view name) {
+ImageRef FN_ResCreateBitmap(ObThis* s, std::u16string_view name, FileReading* reading) {
+  if (reading) *reading = {};
   if (ImageRef picture = draw::stock_picture(stock_name(name))) return picture;
   if (ImageRef icon = stock_icon(stock_name(name), 16)) return icon;
-  return stored_picture(s, name);
+  return stored_picture(s, name, reading);
+}
+
+bool FN_ResHasNewPicture(ObThis* s, std::u16string_view name, const FileReading& last) {
+  return last.is_outdated() && FN_ResCreateBitmap(s, name);
 }
 
 ImageRef map_3d_colors(const ImageRef& picture) {
@@ -106,8 +105,8 @@ ImageRef map_3d_colors(const ImageRef& picture) {
 }
 
 // Stock pictures have the colours of buttons already.
-ImageRef FN_ResCreateBitmap3D(ObThis* s, std::u16string_view name) {
-  const ImageRef picture = FN_ResCreateBitmap(s, name);
+ImageRef FN_ResCreateBitmap3D(ObThis* s, std::u16string_view name, FileReading* reading) {
+  const ImageRef picture = FN_ResCreateBitmap(s, name, reading);
   return stock_name(name).empty() ? map_3d_colors(picture) : picture;
 }
 

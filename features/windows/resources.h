@@ -2,6 +2,7 @@
 // one of the application's libraries, or a file. A picture is loaded once, and shared by all who ask for it while
 // anybody has it.
 #pragma once
+#include "platform/file/file_state.h"
 #include "platform/toolkit/input.h"
 #include "runtime/h/session.h"
 
@@ -12,12 +13,18 @@ constexpr int32_t transparent_color = 0x20000000;  // a bit in a script's number
 // The colour for a script's number. With the bit `transparent_color`, its alpha is 0, and red, green and blue are kept.
 ui::Color FN_ResolveColor(int32_t value);
 
-// All give null for what is missing, damaged or no picture.
-draw::ImageRef FN_ResCreateBitmap(ObThis*, std::u16string_view name);    // also stock icons, in 16 pixels
-draw::ImageRef FN_ResCreateBitmap3D(ObThis*, std::u16string_view name);  // the same, through map_3d_colors
+// All give null for what is missing, damaged or no picture. Who hands over a FileReading can ask it later whether the
+// picture may have changed.
+draw::ImageRef FN_ResCreateBitmap(ObThis*, std::u16string_view name,
+                                  FileReading* = nullptr);  // also stock icons, in 16 pixels
+draw::ImageRef FN_ResCreateBitmap3D(ObThis*, std::u16string_view name,
+                                    FileReading* = nullptr);  // the same, through map_3d_colors
 draw::ImageRef FN_ResCacheIcon(ObThis*, std::u16string_view name,
                                int32_t stock_side = 32);  // the side of stock icons, in pixels
 ui::Cursor FN_ResCacheCursor(ObThis*, std::u16string_view name);
+
+// Whether the name stands for another picture by now. One that can't be read, since it is just being written, is none.
+bool FN_ResHasNewPicture(ObThis*, std::u16string_view name, const FileReading& last);
 
 // Old pictures were drawn for grey buttons. This gives their greys the colours that buttons have here.
 draw::ImageRef map_3d_colors(const draw::ImageRef&);

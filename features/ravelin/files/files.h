@@ -32,7 +32,7 @@ constexpr const char* column_names_clip = "text/x-ravelin-columns";
 // Imports what a person has copied: values are as people write them, and lists have their labels. `column_names` is
 // what the clipboard has in the format above, or empty. These names say into which column each field goes. The database
 // itself fills automatic columns. When a person pastes, and no script, the values must pass the checks of their
-// columns.
+// columns, and the other columns have their initial values.
 int32_t import_pasted(Store&, Text, FileType, const ImportRange&, Text column_names, Author);
 
 // The part of the store that a form shows. Rows and columns count from 1; a bound of 0 or less is open.

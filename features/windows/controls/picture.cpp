@@ -15,6 +15,7 @@ using ui::Picture;
 
 struct ScriptPicture : Picture {
   std::u16string name;   // the name of the picture that was loaded last
+  FileReading file;      // and its file
   draw::ImageRef given;  // a picture from the function `setpicture`, which is shown in place of the named one
 };
 
@@ -27,7 +28,7 @@ void show_picture(CtlData& control, bool may_resize) {
     image = mapped ? map_3d_colors(picture.given) : picture.given;
   } else {
     const auto load = mapped ? FN_ResCreateBitmap3D : FN_ResCreateBitmap;
-    image = load(control.runtime, picture.name);
+    image = load(control.runtime, picture.name, &picture.file);
   }
   picture.set_image(image);
   picture.set_stretched(!original_size);
@@ -41,7 +42,7 @@ void load_picture(CtlData& control, const Field&) {
   ScriptPicture& picture = control.as<ScriptPicture>();
   if (control.at_creation() || control.assigned == f::picturename) {
     const std::u16string name = control.text(f::picturename);
-    const bool is_loaded = same_name(picture.name, name);
+    const bool is_loaded = same_name(picture.name, name) && !FN_ResHasNewPicture(control.runtime, name, picture.file);
     picture.name = name;
     if (is_loaded && !picture.given && !control.at_creation()) return;
     picture.given = nullptr;

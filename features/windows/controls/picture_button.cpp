@@ -15,19 +15,22 @@ using ui::PictureButton;
 class PictureButtonRecord : public ButtonRecord {
  public:
   std::u16string loaded;  // the name of the picture that it shows
+  FileReading file;       // and its file
 };
 
 void set_picture(CtlData& control, const Field&) {
   using enum PictureButton::Fit;
-  std::u16string& loaded = static_cast<PictureButtonRecord&>(control).loaded;
-  const std::u16string name = control.text(control.flag(f::enabled) ? f::picturename : f::disabledname);
+  PictureButtonRecord& record = static_cast<PictureButtonRecord&>(control);
+  const uint32_t shown = control.flag(f::enabled) ? f::picturename : f::disabledname;
+  const std::u16string name = control.text(shown);
   const bool names_picture = control.assigned == f::picturename || control.assigned == f::disabledname;
-  if (names_picture && same_name(name, loaded)) return;
-  loaded = name;
+  const bool is_new = control.assigned == shown && FN_ResHasNewPicture(control.runtime, name, record.file);
+  if (names_picture && same_name(name, record.loaded) && !is_new) return;
+  record.loaded = name;
 
   const auto load = control.flag(f::map3dcolors) ? FN_ResCreateBitmap3D : FN_ResCreateBitmap;
   draw::ImageRef picture;
-  if (!name.empty()) picture = load(control.runtime, name);
+  if (!name.empty()) picture = load(control.runtime, name, &record.file);
   // The names of pictures that every application has end with "!"; blanks may follow.
   const bool stock = picture && name.substr(0, name.find_last_not_of(u' ') + 1).ends_with(u'!');
   PictureButton::Fit fit = control.flag(f::originalsize) ? original : stretched;

@@ -1,7 +1,5 @@
 #include "runtime/objmgr/groups/group_loader.h"
 
-#include <sys/stat.h>
-
 #include <algorithm>
 #include <cstdio>
 #include <filesystem>
@@ -14,15 +12,6 @@
 namespace kx {
 
 // ---- Libraries
-
-FileState FileState::of(const std::string& path) {
-  struct stat file;
-  if (::stat(path.c_str(), &file) != 0) return {};
-  return {.device = file.st_dev,
-          .number = file.st_ino,
-          .size = uint64_t(file.st_size),
-          .changed = file.st_mtim.tv_sec * 1'000'000'000LL + file.st_mtim.tv_nsec};
-}
 
 namespace {
 

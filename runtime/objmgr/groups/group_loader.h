@@ -17,22 +17,13 @@
 #include <unordered_set>
 #include <vector>
 
+#include "platform/file/file_state.h"
 #include "platform/library/library.h"
 #include "platform/text/text.h"
 #include "runtime/classes/faces.h"
 #include "runtime/h/session.h"
 
 namespace kx {
-
-// Which file a path leads to, and in which state, to notice changes.
-struct FileState {
-  uint64_t device = 0;
-  uint64_t number = 0;  // of the file on its device
-  uint64_t size = 0;    // bytes
-  int64_t changed = 0;  // when, in nanoseconds
-  bool operator==(const FileState&) const = default;
-  static FileState of(const std::string& path);  // all 0: there is none
-};
 
 // A library of a loader. Its file is opened when a group is first sought there.
 struct GroupLibrary {

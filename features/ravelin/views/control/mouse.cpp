@@ -178,6 +178,7 @@ void Viewer::press(const Mouse& mouse) {
 
   const int column = store->can_be_current(found.column()) ? found.column() : store->current_column();
   const bool was_current = found.row == store->current_row() && column == store->current_column();
+  if (!was_current) work_.begin_anew();  // who has pressed a heading comes back to the cell
   if (found.row) {
     active_pane_ = std::min(found.pane, panes() - 1);  // the event may have ended the second pane
     // Shift selects from the anchor, the row that was clicked last. At first, that is the current one.

@@ -135,6 +135,14 @@ std::vector<const Band*> Layout::bands() const {
   return all;
 }
 
+bool Layout::has_new_picture() const {
+  const auto is_new = [&](const Item& item) {
+    return item.block->kind == Kind::picture &&
+           FN_ResHasNewPicture(session, item.block->text(u"file"), item.image_file);
+  };
+  return std::ranges::any_of(bands(), [&](const Band* band) { return std::ranges::any_of(band->items, is_new); });
+}
+
 const Band* Layout::band_of(const Block& block) const {
   if (block.kind == Kind::column) return &detail;
   const auto is_wanted = [&](const Block& child) { return &child == &block; };

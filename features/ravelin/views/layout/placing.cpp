@@ -3,7 +3,6 @@
 // labels (captions) in front.
 #include "features/ravelin/views/layout/layout.h"
 #include "platform/toolkit/look.h"
-#include "features/windows/resources.h"
 
 namespace kx::ravelin {
 namespace {
@@ -126,7 +125,8 @@ Item Placer::make(const Block& block) const {
   if (block.kind == Kind::column) item.editor = block.choice<Editor>(u"editor");
   if (item.editor == Editor::mask) item.mask = definition_.field(item.field).mask;
   if (block.kind == Kind::label || block.kind == Kind::button) item.text = block.text(u"text");
-  if (block.kind == Kind::picture) item.image = FN_ResCreateBitmap(layout_.session, block.text(u"file"));
+  if (block.kind == Kind::picture)
+    item.image = FN_ResCreateBitmap(layout_.session, block.text(u"file"), &item.image_file);
   item.cell = !layout_.form && detail_ && item.field >= 0;
   const bool below_rows = band_.block->kind == Kind::footer || band_.block->kind == Kind::totals;
   item.sum = !layout_.form && below_rows && block.kind == Kind::formula && !block.text(u"under").empty();
