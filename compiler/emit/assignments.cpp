@@ -81,6 +81,12 @@ bool CodeWriter::set_by_call(const Expr& e) {
   return is_outside_member(named) || property_of(e);
 }
 
+// A property can answer with more places than it is declared with.
+bool CodeWriter::would_round(const Expr& value, const Type& type) {
+  if (type.id != type_decimal || type.places == any_places || value.constant) return false;
+  return value.type.places != type.places || set_by_call(value);
+}
+
 Expr* CodeWriter::variable_expression(uint16_t index, const Type& type) {
   Binding* binding = arena_.make<Binding>();
   binding->index = index;
@@ -318,8 +324,13 @@ void CodeWriter::set_property(Expr& target, Expr& value) {
                 check_.type_text(field.type));
     return;
   }
-  push_receiver(target);
+  Expr* object = &target;
   Expr* argument = &value;
+  if (would_round(value, field.type)) {   // the function itself may take any decimal
+    object = hold_place(target, &value);  // the object comes before the value
+    argument = hold_value(value, field.type);
+  }
+  push_receiver(*object);
   call_routine(*set, {&argument, 1});
   code_.add(SM_LVALUE_EXPR);  // drops the result
 }

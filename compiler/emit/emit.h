@@ -112,6 +112,8 @@ class CodeWriter {
     bool may_be_narrower = false;  // a ref parameter's variable may be of a descendant's class
   };
   static bool set_by_call(const Expr& e);  // a property, or a member that only its object knows
+  // Whether a variable of the type would round the value. Constants are rounded already.
+  static bool would_round(const Expr& value, const Type&);
   void assign(Expr& target, Expr& value);
   void assign_top(const Place& place, const Type& from);  // stores the topmost value into the place below it
   void combine(Expr& target, Expr& sum);                  // TARGET += VALUE and the like; `sum` is TARGET + VALUE

@@ -640,10 +640,8 @@ void CodeWriter::return_statement(ReturnStatement& s) {
   }
   if (!check_.value_for(s.value, result_, u"the result")) return;
   Expr* value = s.value;
-  const bool rounds =
-      result_.id == type_decimal && result_.places != any_places && result_.places != value->type.places;
-  // A variable rounds the value, or keeps it while the `finally` parts run.
-  if ((rounds || !tries_.empty()) && !value->constant) value = hold_value(*value, result_);
+  const bool must_wait = !tries_.empty() && !value->constant;  // while the `finally` parts run
+  if (must_wait || would_round(*value, result_)) value = hold_value(*value, result_);
   leave_tries(/*down_to=*/0);
   push_owned(*value, result_);
   code_.add(SM_RETURN, with_value, /*lacks_value=*/false);

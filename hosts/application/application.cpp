@@ -144,7 +144,7 @@ void SourceFiles::keep_errors(ObThis* s) {
   for (const CompileError& error : compiler().errors(s)) {
     Error told{to_utf8(error.file), error.line, error.warning, error.text};
     for (const File& file : files_) {
-      if (!same_name(file.name, error.file) || !same_name(file.library, error.library)) continue;
+      if (!same_name(file.name, error.file) || !same_path(file.library, error.library)) continue;
       told.path = file.path;
       told.line = error.line ? error.line + file.first_line - 1 : 0;
     }
@@ -173,7 +173,7 @@ void SourceFiles::check_owner(const Components& one) const {
   for (const File& file : files_) {
     const std::u16string compiled = compiled_entry_name(file.name);
     const bool is_owner = same_name(compiled, window) || same_name(compiled, user_object);
-    if (is_owner && same_name(file.library, one.library)) return;
+    if (is_owner && same_path(file.library, one.library)) return;
   }
   const std::string path = native_path(one.library);
   if (std::filesystem::exists(path)) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <deque>
 
+#include "platform/file/paths.h"
 #include "platform/text/text.h"
 #include "platform/trace/levels.h"
 #include "runtime/build/compile.h"
@@ -82,7 +83,7 @@ CompilePlanner::Node* CompilePlanner::find(std::u16string_view name) {
 void CompilePlanner::edited(const LibraryObject& object) {
   const std::u16string entry = compiled_entry_name(object.source);
   const auto is_object = [&](const Node& node) {
-    return same_name(node.library, object.library) && same_name(node.entry, entry);
+    return same_path(node.library, object.library) && same_name(node.entry, entry);
   };
   const auto known = std::ranges::find_if(nodes_, is_object);
   if (known != nodes_.end()) {

@@ -136,7 +136,7 @@ class LinkedApplication {
 
  private:
   bool is_separate(std::u16string_view library) {
-    return std::ranges::any_of(request_.separate, [&](const auto& one) { return same_name(one, library); });
+    return std::ranges::any_of(request_.separate, [&](const auto& one) { return same_path(one, library); });
   }
   bool is_delivered(uint16_t group) {
     if (!s_->group_table[group].linked || build_.is_built_in(group)) return false;
@@ -241,7 +241,7 @@ std::vector<std::u16string> LinkedApplication::entries_of(std::u16string_view li
   for (uint32_t id = 0; id < s_->group_table.size(); ++id) {
     const std::u16string& name = s_->group_table[id].name;
     if (!is_delivered(uint16_t(id)) || same_name(name, s_->liblist->appl_entry)) continue;
-    if (same_name(ob_get_group_lib(s_, uint16_t(id)), library)) names.push_back(name);
+    if (same_path(ob_get_group_lib(s_, uint16_t(id)), library)) names.push_back(name);
   }
   return names;
 }

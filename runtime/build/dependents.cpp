@@ -76,7 +76,7 @@ std::u16string_view Dependents::application_of(std::u16string_view name, std::u1
 }
 
 void Dependents::declare(const LibraryObject& object, const OB_GROUP_DATA& group) {
-  const auto has_path = [&](const std::u16string& path) { return same_name(path, object.library); };
+  const auto has_path = [&](const std::u16string& path) { return same_path(path, object.library); };
   const size_t place = size_t(std::ranges::find_if(libraries_, has_path) - libraries_.begin());
   provide(place, object_name(object.source), group.face);
 }

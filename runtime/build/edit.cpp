@@ -315,7 +315,7 @@ void ob_group_write_entries(ObThis* s, Library& library, OB_GROUP_DATA& group,
 bool ob_group_save(ObThis* s, uint16_t group, std::u16string_view library, std::u16string_view comment) {
   OB_GROUP_DATA* data = ob_group_data_srch(s, group);
   if (!data) return false;
-  if (!same_name(ob_get_group_lib(s, group), library)) data = ob_move_group(s, group, library);
+  if (!same_path(ob_get_group_lib(s, group), library)) data = ob_move_group(s, group, library);
   if (!data) return false;
   const Belongings beside = ob_load_group_source(s, *data);
   try {

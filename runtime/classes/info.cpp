@@ -60,6 +60,7 @@ VariableInfo declared(ObThis* s, OB_GROUP_DATA& group, const SymbolTable& table,
   info.name = table.names.text(entry.name);
   info.type_name = name_of_type(s, group, n.type);
   info.value = make_node(0, flags_of_type(n.type) | flag_null, n.type, n.is_class() ? group.id : no_group);
+  if (n.type == type_decimal) info.value.flags = uint16_t((info.value.flags & ~places_mask) | (n.flags & places_mask));
   if (n.is_array()) info.bounds = get_array_bounds(table.names, entry.extra);
   info.access = uint8_t(n.flags >> access_shift);
   info.read = entry.attributes >> 4 & 3;  // who may read it, an AccessCode

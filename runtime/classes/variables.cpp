@@ -4,6 +4,7 @@
 #include "runtime/classes/internal.h"
 #include "runtime/h/error.h"
 #include "runtime/objmgr/groups/loader.h"
+#include "runtime/objmgr/objects/objects.h"
 #include "runtime/values/values.h"
 
 namespace kx {
@@ -37,7 +38,10 @@ void make_objects(ObThis* s, OB_GROUP_DATA& group, LookupEntry& variable) {
   if (!begins_with_objects(variable)) return;
   if (variable.node.u || variable.begun) return;  // they exist, or are being made
   variable.begun = true;                          // before the constructors ask for the variable
+  const WatchedPlace place(s, variable.node);
   init_variable(s, group, variable);
+  const bool has_failed = place.exists() && !variable.node.u && !s->engine.halt_flag();
+  if (has_failed) variable.begun = false;  // the next use tries again
 }
 
 // The session's own copies of the group's variables. They are made when the session first asks for them, and again when

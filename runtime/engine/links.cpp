@@ -102,7 +102,8 @@ void* follow_link(ObThis* s, uint32_t number) {
   if (void* const known = has_place ? s->engine.links[number] : nullptr) return known;
   void* const found = find_linked(s, numbers_of(s, number < first_of_loaders).link(number));
   if (!found && !s->engine.pending_exception) rt_error(s, err_bad_routine);
-  if (!found || !has_place) return found;
+  const bool has_failed = !found || s->engine.pending_exception;  // as the constructor of a variable's object can
+  if (has_failed || !has_place) return found;
   s->engine.links[number] = found;
   calls.links_end = std::max<size_t>(calls.links_end, number + 1);
   return found;

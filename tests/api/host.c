@@ -17,9 +17,9 @@ static const OBSource sources[] = {
      "event close\n message.longparm = g_code\n if commandparm() = 'fail' then g_code = 1 / g_code\nend event\n"},
     {"app.kxl", "n_order.sru",
      "global type n_order from nonvisualobject\n long total\n decimal(2) price\n string tags[]\n n_order next\n"
-     " constant long LIMIT = 9\n long twice get get_twice set set_twice\nend type\n"
-     "private function long get_twice ()\n return total * 2\nend function\n"
-     "private subroutine set_twice (long n)\n total = n / 2\nend subroutine\n"
+     " constant long LIMIT = 9\n decimal(1) twice get get_twice set set_twice\nend type\n"
+     "private function decimal get_twice ()\n return total * 2\nend function\n"
+     "private subroutine set_twice (decimal n)\n total = n / 2\nend subroutine\n"
      "function long add (long items[], ref string note)\n long i\n for i = 1 to upperbound(items)\n"
      "  total += items[i]\n end for\n note += '!'\n return total\nend function\n"
      "function long share (int n)\n return total / n\nend function\n"
@@ -254,7 +254,7 @@ static void fields(OBValue* order) {
   size_t count = 0;
   OBValue* word = rt_value_of_string(rt, "red");
   SAME(text(ob_get_variable_value(rt, field(order, "twice"))), "24");
-  CHECK(ob_set_variable_value(rt, field(order, "twice"), rt_value_of_number(rt, 10)));
+  CHECK(ob_set_variable_value(rt, field(order, "twice"), rt_value_parse(rt, "decimal", "9.96")));
   SAME(field(order, "total")->text, "5");
   CHECK(ob_set_variable_value(rt, field(order, "price"), rt_value_parse(rt, "decimal", "1.256")));
   SAME(field(order, "price")->text, "1.26");

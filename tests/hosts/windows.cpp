@@ -18,6 +18,9 @@ class HostedWindows : public Hosted {
     ::unsetenv("DISPLAY");
     ::unsetenv("WAYLAND_DISPLAY");
     create(R"(
+global variables
+   n_guard guard
+end variables
 event open
    messagebox("", "application")
 end event
@@ -35,6 +38,12 @@ event tell
 end event
 event close
    messagebox("", "close")
+end event
+-- n_guard.sru --
+global type n_guard from nonvisualobject autoinstantiate
+end type
+event constructor
+   if commandparm() = "refused" then halt
 end event
 -- w_host.srw --
 global type w_host from window
@@ -66,6 +75,8 @@ TEST_F(HostedWindows, OneWindowRunsWithoutItsApplication) {
   EXPECT_EQ(FN_RunWindow(s, run, u"w_nothing"), -1);
   EXPECT_EQ(FN_RunWindow(s, run, u"demo"), -1);
   EXPECT_EQ(FN_RunWindow(s, {.application = u"nothing"}, u"w_part"), 0);
+  EXPECT_EQ(FN_RunWindow(s, {.application = u"demo", .command_line = u"refused"}, u"w_part"), -1);
+  EXPECT_EQ(seen, "");
 }
 
 TEST_F(HostedWindows, APluginFillsItsAreaInTheHostsWindow) {

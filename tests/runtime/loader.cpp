@@ -101,7 +101,7 @@ std::string own_functions(ObThis* s, const ClassPlace& type) {
 std::string name_of(ObThis* s, OB_CLASS_HNDL type) { return to_utf8(ob_class_name(s, type)); }
 
 TEST_F(Libraries, FindsWhatObjectsDeclareForEachOther) {
-  const std::u16string one = path("one.kxl"), two = path("two.kxl");
+  const std::u16string one = path("one.kxl"), two = path("One.kxl");  // two files
   add(two, u"n_base.udo", u"nonvisualobject", function(u"of_base"));
   add(one, u"n_child.udo", u"n_base", function(u"of_child"), {two});
   add(one, u"demo.apl", u"application", [](ObThis* s, const ClassPlace& type) {

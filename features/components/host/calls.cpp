@@ -65,10 +65,12 @@ void Component::list_methods(ObThis* s, const OB_OBJECT_BASE& object, Methods& m
     const FieldPlace found = ob_type_field_ref(s, field.owner, field.name);
     if (!found) continue;
     const std::string name = lower_case(to_utf8(field.name));
+    std::optional<OBDATA> property;
+    if (field.indirect()) property = found.entry->node;
     const auto add = [&](const char* operation, Method::Kind kind, FieldFunction::Kind function) {
       uint16_t slot = field.slot;
       if (field.indirect()) slot = find_field_function(s, found, function).slot;
-      if (slot != no_entry) methods.emplace(operation + name, Method{kind, slot, field.indirect()});
+      if (slot != no_entry) methods.emplace(operation + name, Method{kind, slot, property});
     };
     if (found.read_access() == access_public) add("_get_", Method::get_field, FieldFunction::get);
     const bool can_be_set = found.write_access() == access_public && !field.constant();
@@ -180,9 +182,9 @@ bool Instance::run_operation(orb::Stream& stream, const Method& method, std::u16
   Arrivals arrivals(s_);  // keeps the objects that come with the request
   ComponentValueReader reader(s_, stream, arrivals, link_);
   ComponentValueWriter writer(s_, stream);
-  if (method.kind == Method::call || method.by_function) {
+  if (method.kind == Method::call || method.property) {
     const bool has_null_marks = method.kind == Method::call && operation.ends_with(u"__N");
-    const bool done = call_routine(stream, reader, writer, method.place, has_null_marks);
+    const bool done = call_routine(stream, reader, writer, method, has_null_marks);
     // Setting a field has no answer, even if the function behind the field returns something.
     if (done && method.kind == Method::set_field) stream.out.clear();
     return done;
@@ -201,8 +203,8 @@ bool Instance::run_operation(orb::Stream& stream, const Method& method, std::u16
 
 // Runs a script for the client, and answers as run_operation().
 bool Instance::call_routine(orb::Stream& stream, ComponentValueReader& reader, ComponentValueWriter& writer,
-                            uint16_t slot, bool null_marks) {
-  const auto routine = component_routine(s_, *object_.object->getClassInfo(), slot);
+                            const Method& method, bool null_marks) {
+  const auto routine = component_routine(s_, *object_.object->getClassInfo(), method.place);
   if (!routine) {
     stream.fail(orb::no_implement);
     return false;
@@ -213,10 +215,11 @@ bool Instance::call_routine(orb::Stream& stream, ComponentValueReader& reader, C
     stream.fail(orb::marshal);
     return false;
   }
+  if (method.kind == Method::set_field) fit_argument(s_, arguments.list[0], *method.property);
 
   const ReturnedResultSets returned(s_);  // collects rows that the script hands to the caller as an answer
   OBDATA result;
-  const int32_t status = object_.object->invokeStatic(/*type=*/nullptr, slot, uint32_t(arguments.list.size()),
+  const int32_t status = object_.object->invokeStatic(/*type=*/nullptr, method.place, uint32_t(arguments.list.size()),
                                                       arguments.list.begin(), result);
   const KeptValue kept(s_, result);  // nothing else holds its objects until they are sent
   bool done = status >= 0 && !s_->engine.pending_exception && !call_.error;

@@ -35,8 +35,8 @@ struct Client {
 // What a client can call of an object.
 struct Method {
   enum Kind : uint8_t { call, get_field, set_field } kind;
-  uint16_t place;            // of a function or event in the class's table of them, or of a field among its fields
-  bool by_function = false;  // the field is read or written by a function, whose place this is
+  uint16_t place;  // of a function or event in the class's table of them, or of a field among its fields
+  std::optional<OBDATA> property = {};  // a field, as declared, that is read or written by the function of this place
 };
 using Methods = std::unordered_map<std::string, Method>;  // by the names that clients call, in small letters
 
@@ -155,7 +155,7 @@ class Instance final : public std::enable_shared_from_this<Instance>, public Hos
   void call(orb::Stream&, const Method&, std::u16string_view operation);
   bool run_operation(orb::Stream&, const Method&, std::u16string_view operation);
   // `null_marks`: the client sends and expects marks that say which values are null.
-  bool call_routine(orb::Stream&, ComponentValueReader&, ComponentValueWriter&, uint16_t slot, bool null_marks);
+  bool call_routine(orb::Stream&, ComponentValueReader&, ComponentValueWriter&, const Method&, bool null_marks);
   bool write_returned(orb::Stream&, const ComponentRoutine&,
                       const std::vector<std::shared_ptr<IKX_NativeResultSet>>&) const;
   bool settle(orb::Stream&, std::u16string_view operation, bool done, bool posted);

@@ -374,11 +374,13 @@ int32_t Value::SetToNull() {
   return store_null(*context, place());
 }
 
-// A value object that stands for no variable keeps the first type that it gets. Once it has an object, it takes objects
-// of any class.
+// A value object keeps the first type that it gets, and so does a caller's variable of type any that it gives one. Once
+// there is an object, it takes objects of any class.
 int32_t Value::set(std::optional<OBDATA> value) {
-  if (value && is_plain() && own.flags & flag_any) {
-    OBDATA typed = own;
+  const Place where = place();
+  const bool has_type = !part.whole && own.flags & flag_any;
+  if (value && where && has_type) {
+    OBDATA typed = *where.node;
     typed.flags &= uint16_t(~flag_any);
     const bool both_objects = typed.is_object() && value->is_object();
     if (!both_objects && !fits(*context, typed, *value)) {
@@ -386,7 +388,8 @@ int32_t Value::set(std::optional<OBDATA> value) {
       return KXR_TYPE_MISMATCH;
     }
   }
-  return store(*context, place(), value);
+  if (ref) own.flags |= flag_any;  // the variable keeps the type of this value
+  return store(*context, where, value);
 }
 
 int32_t Value::SetStringText(const char16_t* text) {

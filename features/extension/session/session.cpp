@@ -190,10 +190,14 @@ class CKX_Session final : public KXSessionOf<Char> {
   uint16_t GetSharedVarType(KXGroup* group, KXId id) override { return declared_variable(c, group, id).type; }
   KXBool IsSharedVarNull(KXGroup* group, KXId id) override { return is_null(variable_place(c, group, id)); }
   void SetSharedVarToNull(KXGroup* group, KXId id) override { store_null(c, variable_place(c, group, id)); }
-  KXBool IsSharedVarArray(KXGroup* group, KXId id) override { return declared_variable(c, group, id).is_array(); }
+  // These two tell of a variable of type any what it holds now.
+  KXBool IsSharedVarArray(KXGroup* group, KXId id) override {
+    const Place place = variable_place(c, group, id);
+    return place && place.node->is_array();
+  }
   KXBool IsSharedVarObject(KXGroup* group, KXId id) override {
-    const OBDATA declared = declared_variable(c, group, id);
-    return declared.is_class() && !declared.is_enumerated();
+    const Place place = variable_place(c, group, id);
+    return place && place.node->is_class() && !place.node->is_enumerated();
   }
   IKX_Value* GetSharedVarAsValue(KXGroup* group, KXId id, KXBool* null) override {
     return value_over(c, variable_place(c, group, id), null);

@@ -73,6 +73,7 @@ int32_t write_indirect(Context& context, OB_OBJECT_BASE& object, KXId id, OBDATA
   }
   ValueList* const list = context.list(&info);
   int32_t status = store(context, list->values()[0]->place(), value);
+  fit_argument(context.s, list->values()[0]->own, field->entry->node);  // rounds it as the field is declared
   if (status == KXR_OK) status = invoke(context, type, &object, set, list);
   free_call(context, &info);
   return status;

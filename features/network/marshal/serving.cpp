@@ -258,6 +258,7 @@ bool CallReader::field(bool to_write) {
     OBDATA& value = arguments.add(/*value=*/{});
     if (!reader_.read(value)) return fail(reader_.error);
     if (!fits_place(s_, type_of_field, value)) return fail(connection_error(smi_bad_format, uint32_t(smi_bad_value)));
+    fit_argument(s_, value, place.entry->node);  // a property's function gets it rounded, too
   }
   if (function) {  // a property's function reads or sets it
     call.kind = RemoteCall::call;

@@ -96,7 +96,7 @@ bool GroupLoader::serves(const Names& libraries) {
 }
 
 GroupLibrary* GroupLoader::findLibrary(std::u16string_view path) {
-  const auto at = std::ranges::find_if(libraries_, [&](const auto& library) { return same_name(library->path, path); });
+  const auto at = std::ranges::find_if(libraries_, [&](const auto& library) { return same_path(library->path, path); });
   return at == libraries_.end() ? nullptr : at->get();
 }
 

@@ -4,6 +4,7 @@
 // them up anew.
 #include <algorithm>
 
+#include "platform/file/paths.h"
 #include "runtime/classes/classes.h"
 #include "runtime/engine/links.h"
 #include "runtime/objmgr/groups/entries.h"
@@ -18,7 +19,7 @@ namespace {
 using Names = GroupLoader::Names;
 
 bool has_name(std::span<const std::u16string> names, std::u16string_view name) {
-  return std::ranges::any_of(names, [&](const std::u16string& known) { return same_name(known, name); });
+  return std::ranges::any_of(names, [&](const std::u16string& known) { return same_path(known, name); });
 }
 
 Names with_system_library(const ObThis* s, std::span<const std::u16string> libraries) {
@@ -85,7 +86,7 @@ LibraryList& library_list(ObThis* s) {
 // A library that isn't on the list gets a node of the kind `found`.
 LibraryNode& library_node(ObThis* s, std::u16string_view path) {
   std::vector<LibraryNode>& nodes = library_list(s).nodes;
-  const auto known = std::ranges::find_if(nodes, [&](const LibraryNode& node) { return same_name(node.path, path); });
+  const auto known = std::ranges::find_if(nodes, [&](const LibraryNode& node) { return same_path(node.path, path); });
   if (known != nodes.end()) return *known;
   std::lock_guard lock(s->group_loader->mutex);
   return nodes.emplace_back(LibraryNode{LibraryNode::found, std::u16string(path), &s->group_loader->library(path)});

@@ -2,6 +2,7 @@
 // of these has the name of the library entry that declares it, so a search only loads entries with the name that is
 // sought. Only the application's own group may declare things with other names.
 
+#include "platform/file/paths.h"
 #include "runtime/classes/classes.h"
 #include "runtime/objmgr/groups/entries.h"
 #include "runtime/objmgr/groups/group_loader.h"
@@ -51,7 +52,7 @@ bool GlobalSearch::in_group(const OB_GROUP_DATA* group) {
 
 bool GlobalSearch::in_application(const LibraryNode& node) {
   const LibraryList& list = *s_->liblist;
-  if (list.appl_entry.empty() || !same_name(node.path, list.appl_library)) return false;
+  if (list.appl_entry.empty() || !same_path(node.path, list.appl_library)) return false;
   const bool found = in_group(open_entry(s_, *node.library, list.appl_entry));
   s_->last_error = group_read;  // an application that can't be loaded is passed over
   return found;

@@ -11,7 +11,7 @@ here, scratch = Path(__file__).parent, tempfile.TemporaryDirectory()
 folder = scratch.name
 os.environ.update(KX_REGISTRY=f"{folder}/registry", KX_SETTINGS=f"{folder}/settings.ini")
 USED = ["0", "7 3", "error 35", "error 35", "2 100", "error 39", "error 39", "error 39", "error 36", "error 39", "error 35",
-        "8<x>text sKXActXSvr-1", "6bmore02-29", "1007back"]
+        "8<x>1.3text sKXActXSvr-1", "6bmore02-29", "1007back"]
 
 
 def run(*words, **options):

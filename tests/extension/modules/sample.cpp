@@ -95,6 +95,9 @@ void check_fields(KXSession* s, KXObject* o) {
   s->SetGlobalVarToNull(title);
   CHECK(s->IsGlobalVarNull(title) && !s->IsGlobalVarArray(title) && !s->IsGlobalVarObject(title));
   CHECK(!s->GetGlobalVarAsValue(title, &null) && null && !s->SetStringTextGlobalVar(title, T("after")));
+  const KXId found = s->GetGlobalVarID(T("found"));
+  CHECK(s->GetGlobalVarType(found) == KXT_ANY && s->IsGlobalVarArray(found) && !s->IsGlobalVarObject(found));
+  CHECK(!s->SetObjectGlobalVar(found, o) && !s->IsGlobalVarArray(found) && s->IsGlobalVarObject(found));
 }
 
 void check_arrays(KXSession* s, KXObject* o) {
@@ -306,6 +309,10 @@ return KXR_OK;
       }
       case 12: return result->SetObject(s->NewObject(call->resultClass));
       case 13: return result->SetDecimal(a->GetDecimal());
+      case 14: {
+        const bool refuses = !a->SetStringText(T("text")) && a->SetLong(1) == KXR_TYPE_MISMATCH;
+        return result->SetBoolean(refuses && !a->SetStringText(T("again")));
+      }
       default: return result->SetLong(method);
     }
     // clang-format on
@@ -362,6 +369,7 @@ const KXChar* KXX_GetDescription() {
       "function nonvisualobject proxy()\n"
       "function n_calc another()\n"
       "function decimal exact(decimal d)\n"
+      "function boolean settle(ref any v)\n"
       "event ue_on kxm_custom01\n"
       "end class\n"
       "globalfunctions\n"
