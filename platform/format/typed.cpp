@@ -364,7 +364,7 @@ class Moment {
   // Reads a date that no order of day and month can change: with the name of its month, or with the year in front.
   bool read_plain_date() {
     while (at_ < text_.size()) {
-      at_ = std::min(text_.find_first_of(u" T", at_ + 1), text_.size());
+      at_ = std::min(text_.find_first_of(u" T,\u060C", at_ + 1), text_.size());
       DateTime date;
       if (!datetime_parse(date, text_.substr(0, at_), DateKind::date, DateOrder::year_first)) continue;
       year_ = date.year + 1900;
@@ -384,11 +384,14 @@ class Moment {
       return true;
     }
     if (has_time()) return false;
-    // Where only a date is wanted, 2027 is no time behind 5/4.
-    if (kind_ == Typed::date && text_.find(u':', at_) == View::npos) return false;
+    // As in "5.4.2027, 10:15"; Arabic has a comma of its own.
+    const bool has_comma = at_ > 0 && (text_[at_] == u',' || text_[at_] == u'\u060C');
+    // 2027 is no time behind 5/4 where only a date is wanted, nor in "Apr 5, 2027".
+    const bool may_be_year = kind_ == Typed::date || (has_comma && year_ == missing);
+    if (may_be_year && text_.find(u':', at_) == View::npos) return false;
     const bool has_letter = text_[at_] == u'T';  // as in "2027-04-05T10:15"
-    const bool is_apart = at_ == 0 || has_letter || text_[at_ - 1] == u' ';
-    if (has_letter) ++at_;
+    const bool is_apart = at_ == 0 || has_comma || has_letter || text_[at_ - 1] == u' ';
+    if (has_comma || has_letter) ++at_;
     return is_apart && read_time();
   }
 
