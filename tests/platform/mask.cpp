@@ -264,6 +264,27 @@ TEST(EditMask, InOtherCountries) {
   EXPECT_EQ(mask->value(mask->show(u"1949-03-06"), u"1949-03-05"), u"1949-03-06");
 }
 
+// Where a blank stands between thousands, many write a point. With three decimals, nobody could tell the two apart.
+TEST(EditMask, TakesAPointForABlankBetweenThousands) {
+  DisplaySettings settings;
+  settings.decimal_separator = u",";
+  settings.group_separator = u"\u00A0";
+  set_display_settings(settings);
+  const std::tuple<std::u16string_view, std::u16string_view, const char*> cases[] = {
+      {u"#,##0.00", u"12.500", "12500.00"}, {u"#,##0.00", u"1.234.567,5", "1234567.50"},
+      {u"#,##0.00", u"12.50", "12.50"},     {u"#,##0.00", u"0.500", "0.50"},
+      {u"#,##0.000", u"12.500", "12.500"},  {u"#,##0.00", u"12\u2396500", "12.50"},
+      {u"", u"12.500", "12.500"},           {u"#,##0.0%", u"33.333", "0.333"}};
+  for (const auto& [look, keys, value] : cases) {
+    const auto mask = EditMask::compile(numeric, look);
+    EditMask::Text typed{mask->show(u"")};
+    for (const char16_t key : keys)
+      if (const auto next = mask->type_on(typed, key)) typed = *next;
+    EXPECT_EQ(to_utf8(mask->value(typed.shown).value_or(u"?")), value) << to_utf8(look) << " " << to_utf8(keys);
+  }
+  set_display_settings({});
+}
+
 TEST(EditMask, HasTheGroupsOfTheCountry) {
   DisplaySettings settings;
   settings.grouping = u"3;2";
