@@ -89,12 +89,14 @@ std::optional<std::u16string> without_groups(View whole, View group, size_t furt
 // Reads "1.234,50" as "1234.50". Nothing when the text is no number, or could be two numbers.
 std::optional<std::u16string> read_digits(View text) {
   if (std::ranges::none_of(text, is_digit)) return {};
-  // First, with the user's separators. Where groups have two digits, groups of three are understood as well.
+  // First, with the user's separators. Where groups have two digits, groups of three are understood as well. A blank
+  // between thousands is understood everywhere.
   const Separators own;
   const size_t end = text.find(own.point);
   const View fraction = end == View::npos ? View() : text.substr(end + own.point.size());
-  for (const size_t further : {own.further_group, size_t(3)}) {
-    const std::optional<std::u16string> whole = without_groups(text.substr(0, end), own.group, further);
+  const std::pair<View, size_t> groups[] = {{own.group, own.further_group}, {own.group, 3}, {u" ", 3}};
+  for (const auto& [group, further] : groups) {
+    const std::optional<std::u16string> whole = without_groups(text.substr(0, end), group, further);
     if (!whole || !all_digits(fraction)) continue;
     if (fraction.empty()) return whole;
     return *whole + u'.' + std::u16string(fraction);

@@ -91,6 +91,8 @@ TEST_F(TypedValues, InEachCountry) {
       {"fr_FR", number, u"#,##0.00", u"12 34", refused},
       {"de_AT", number, u"#,##0.00", u"12.500", "12500"},
       {"de_AT", number, u"#,##0.00", u"12.50", "12.50"},
+      {"de_AT", number, u"#,##0.00", u"1 234,50", "1234.50"},
+      {"de_AT", number, u"#,##0.00", u"12 34", refused},
       {"de_CH", number, u"#,##0.00", u"1'234.50", "1234.50"},
       {"de_CH", number, u"#,##0.00", u"12,50", refused},
       {"ar_EG", number, u"#,##0.00", u"\u0661\u066C\u0662\u0663\u0664\u066B\u0665", "1234.5"},
