@@ -276,13 +276,18 @@ TEST(EditMask, TakesAPointForABlankBetweenThousands) {
   settings.decimal_separator = u",";
   settings.group_separator = u"\u00A0";
   set_display_settings(settings);
-  const std::tuple<std::u16string_view, std::u16string_view, const char*> cases[] = {
-      {u"#,##0.00", u"12.500", "12500.00"}, {u"#,##0.00", u"1.234.567,5", "1234567.50"},
-      {u"#,##0.00", u"12.50", "12.50"},     {u"#,##0.00", u"0.500", "0.50"},
-      {u"#,##0.000", u"12.500", "12.500"},  {u"#,##0.00", u"12\u2396500", "12.50"},
-      {u"", u"12.500", "12.500"},           {u"#,##0.0%", u"33.333", "0.333"}};
-  for (const auto& [look, keys, value] : cases) {
-    const auto mask = EditMask::compile(numeric, look);
+  const std::tuple<std::u16string_view, bool, std::u16string_view, const char*> cases[] = {
+      {u"#,##0.00", false, u"12.500", "12500.00"},
+      {u"#,##0.00", false, u"1.234.567,5", "1234567.50"},
+      {u"#,##0.00", false, u"12.50", "12.50"},
+      {u"#,##0.00", false, u"0.500", "0.50"},
+      {u"#,##0.000", false, u"12.500", "12.500"},
+      {u"#,##0.00", false, u"12\u2396500", "12.50"},
+      {u"#,##0.0%", false, u"33.333", "0.333"},
+      {u"", false, u"12.500", "12500"},
+      {u"", true, u"12.500", "12.500"}};
+  for (const auto& [look, has_thousandths, keys, value] : cases) {
+    const auto mask = EditMask::compile(numeric, look, has_thousandths);
     EditMask::Text typed{mask->show(u"")};
     for (const char16_t key : keys)
       if (const auto next = mask->type_on(typed, key)) typed = *next;
