@@ -300,7 +300,7 @@ bool FN_ControlPreProcessMessage(CtlData& control, const Message& m) {
     case WM_KEYDOWN: return FN_ControlKeyNavigate(control, m);
     case WM_CHAR: return take_letter(control, char16_t(m.wparam));
     // For a letter with Alt, the widget asks the menu bar if no control has taken the letter. If no menu has it either,
-    // the widget sends the Latin letter on the same key.
+    // the widget sends the letter that the key has in another layout.
     case WM_SYSCHAR: return FN_MnemonicKey(control, char16_t(m.wparam));
     case WM_SYSKEYDOWN:  // the window gets keys with Alt; if its script has used the key, the control's event runs, too
       if (send_to_parent(control, m)) control.run_message_event(m);

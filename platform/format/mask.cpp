@@ -80,7 +80,7 @@ class CodeTable : public EditMask {
 
 }  // namespace
 
-std::shared_ptr<const EditMask> EditMask::compile(MaskType type, View given) {
+std::shared_ptr<const EditMask> EditMask::compile(MaskType type, View given, bool has_thousandths) {
   // `vacant` is shown where nothing has been typed yet, so the mask's own characters must not contain it.
   std::u16string mask(given);
   std::ranges::replace(mask, vacant, u' ');
@@ -89,7 +89,7 @@ std::shared_ptr<const EditMask> EditMask::compile(MaskType type, View given) {
       if (mask.empty()) return std::make_shared<AnyText>();
       return masks::text_mask(mask);
     case MaskType::numeric:
-    case MaskType::decimal: return masks::number_mask(mask);
+    case MaskType::decimal: return masks::number_mask(mask, has_thousandths);
     case MaskType::date:
     case MaskType::time:
     case MaskType::datetime: return masks::date_mask(type, mask);

@@ -51,8 +51,8 @@ class EditMask {
     std::u16string_view before;  // the value before anything was typed, which tells the century of a short year
   };
 
-  // Null when the mask is wrong.
-  static std::shared_ptr<const EditMask> compile(MaskType type, std::u16string_view mask);
+  // Null when the mask is wrong. `has_thousandths`: an empty mask is for numbers that can have three decimals.
+  static std::shared_ptr<const EditMask> compile(MaskType type, std::u16string_view mask, bool has_thousandths = false);
   // Offers only the entries of "VALUE=LABEL;VALUE=LABEL"; an entry without "=" is both value and label. Null when there
   // are no entries.
   static std::shared_ptr<const EditMask> code_table(std::u16string_view entries);

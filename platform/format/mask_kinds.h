@@ -28,6 +28,6 @@ inline bool is_all(View shown, size_t start, size_t end) { return start == 0 && 
 // Null when the mask is wrong. Each kind is in a file of its own, such as mask_places.cpp for texts.
 std::shared_ptr<const EditMask> text_mask(View mask);
 std::shared_ptr<const EditMask> date_mask(MaskType type, View mask);
-std::shared_ptr<const EditMask> number_mask(View mask);
+std::shared_ptr<const EditMask> number_mask(View mask, bool has_thousandths);
 
 }  // namespace kx::masks

@@ -55,6 +55,9 @@ class Desktop {
   // For access keys such as Alt+F while the keyboard writes Russian, Greek or Arabic. Answers the Latin letter on the
   // key that has just typed this letter; 0 for a Latin letter.
   char16_t latin_letter(char16_t typed) const;
+  // The same, and also the other way round, for menus in these languages while the keyboard writes Latin letters. Not
+  // for questions that a letter alone answers: the N of "No" would press the Greek "Yes", which begins with it.
+  char16_t other_letter(char16_t typed) const;
   Stylus stylus() const;
   // The number of the word that the person may be typing. There is a new one once the person does anything else, or the
   // focus moves.

@@ -93,6 +93,7 @@ TEST(Country, ShowsWhatPeopleThereWrite) {
        0,
        false,
        true},
+      {{{"LC_ALL", "de_AT.UTF-8"}}, "1.234,50 -€ 1.234,50 03.05.2027 Montag, 3. Mai 2027; Mai Mo", 0, false, true},
       {{{"LC_ALL", "pl_PL"}}, "1 234,50 -1 234,50 zł 3.05.2027 poniedziałek, 3 maja 2027; maj pon", 0, false, true},
       {{{"LC_ALL", "ko_KR.UTF-8"}}, "1,234.50 -₩1,235 2027.5.3 2027년 5월 3일 월요일; 5월 월", 6, false, true},
       {{{"LANG", "en_US.UTF-8"}, {"LC_TIME", "de_CH.UTF-8"}, {"LC_PAPER", "de_CH.UTF-8"}},

@@ -105,7 +105,13 @@ TEST(EditMask, Typing) {
       {numeric, u"#,##0.00", u"1234.5", u"*-", "-1,234|.50 = -1234.50"},
       {numeric, u"#,##0.00", u"-1234.5", u"*--", "-1,234|.50 = -1234.50"},
       {numeric, u"#,##0.00", u"-1234.5", u"*-7", "-7|.00 = -7.00"},
+      {numeric, u"#,##0.00", u"-1234.5", u"*--7", "7|.00 = 7.00"},
+      {numeric, u"#,##0.00", u"1234.5", u"*---", "-1,234|.50 = -1234.50"},
+      {numeric, u"#,##0.00", u"", u"--5", "5|.00 = 5.00"},
       {numeric, u"#,##0.00", u"12", u"*-.25", "-0.25|! = -0.25"},
+      {decimal, u"+0.00;-0.00", u"1.25", u"*-", "-1|.25 = -1.25"},
+      {decimal, u"+0.00;-0.00", u"", u"3-", "-3|.00 = -3.00"},
+      {decimal, u"0 CR;0 DR", u"5", u"*-", "5| DR = -5"},
       {decimal, u"[currency]", u"12", u"*-", "($12|.00) = -12.00"},
       {numeric, u"#,##0.00", u"", u"1.05<<<<<", "| = "},
       {numeric, u"##.#", u"", u"1234", "12|.0 = 12.0"},
@@ -262,6 +268,32 @@ TEST(EditMask, InOtherCountries) {
   set_display_settings({});
   const auto mask = EditMask::compile(date, u"dd.mm.yy");
   EXPECT_EQ(mask->value(mask->show(u"1949-03-06"), u"1949-03-05"), u"1949-03-06");
+}
+
+// Where a blank stands between thousands, many write a point. With three decimals, nobody could tell the two apart.
+TEST(EditMask, TakesAPointForABlankBetweenThousands) {
+  DisplaySettings settings;
+  settings.decimal_separator = u",";
+  settings.group_separator = u"\u00A0";
+  set_display_settings(settings);
+  const std::tuple<std::u16string_view, bool, std::u16string_view, const char*> cases[] = {
+      {u"#,##0.00", false, u"12.500", "12500.00"},
+      {u"#,##0.00", false, u"1.234.567,5", "1234567.50"},
+      {u"#,##0.00", false, u"12.50", "12.50"},
+      {u"#,##0.00", false, u"0.500", "0.50"},
+      {u"#,##0.000", false, u"12.500", "12.500"},
+      {u"#,##0.00", false, u"12\u2396500", "12.50"},
+      {u"#,##0.0%", false, u"33.333", "0.333"},
+      {u"", false, u"12.500", "12500"},
+      {u"", true, u"12.500", "12.500"}};
+  for (const auto& [look, has_thousandths, keys, value] : cases) {
+    const auto mask = EditMask::compile(numeric, look, has_thousandths);
+    EditMask::Text typed{mask->show(u"")};
+    for (const char16_t key : keys)
+      if (const auto next = mask->type_on(typed, key)) typed = *next;
+    EXPECT_EQ(to_utf8(mask->value(typed.shown).value_or(u"?")), value) << to_utf8(look) << " " << to_utf8(keys);
+  }
+  set_display_settings({});
 }
 
 TEST(EditMask, HasTheGroupsOfTheCountry) {

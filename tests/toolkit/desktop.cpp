@@ -297,26 +297,34 @@ TEST_F(Toolkit, KeysFromBeforeABoxDontAnswerItIfItComesLate) {
   desktop().run_until = before;
 }
 
-// The keys of Д and Т are those of L and N.
+// The keys of Д and Т are those of L and N. While the keyboard writes Latin, L is Д only with Alt.
 TEST_F(Toolkit, MessageBoxesTakeTheLettersOfAnyKeyboard) {
+  constexpr int32_t unanswered = 2;  // as Cancel
   const struct {
     char code;
     std::string text;
+    char16_t other_letter;
     int32_t answer;
-  } keys[] = {{'L', "д", 0}, {'N', "т", 1}};
+    int32_t answer_to_alt;
+  } keys[] = {{'L', "д", 0, 0, 0}, {'N', "т", 0, 1, 1}, {'L', "l", u'д', unanswered, 0}, {'N', "n", u'т', 1, 1}};
   const auto before = desktop().run_until;
   for (const auto& key : keys) {
     for (const uint32_t held : {uint32_t(0), uint32_t(display::alt)}) {
       const auto box = std::make_shared<Dialog>(u"Orders");
       desktop().run_until = [&](const std::function<bool()>&) {
         desk.queue->advance_clock(milliseconds(2000));
-        desk.inbox->put({.kind = Input::key_down, .code = key.code, .modifiers = held, .text = key.text});
+        desk.inbox->put({.kind = Input::key_down,
+                         .code = key.code,
+                         .modifiers = held,
+                         .text = key.text,
+                         .other_letter = key.other_letter});
         desk.inbox->put({.kind = Input::key_up, .code = key.code});
         // One that is held has perhaps opened the box, and answers nothing.
         desk.inbox->put({.kind = Input::key_down, .code = 'N', .modifiers = held, .repeated = true, .text = "n"});
         settle();
       };
-      EXPECT_EQ(box->run({u"&Да", u"&No", u"Cancel"}), key.answer) << key.text << held;
+      const int32_t answer = held ? key.answer_to_alt : key.answer;
+      EXPECT_EQ(box->run({u"&Да", u"&No", u"Cancel"}), answer) << key.text << held;
     }
   }
   desktop().run_until = before;

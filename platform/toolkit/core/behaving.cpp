@@ -44,11 +44,11 @@ int32_t to_parent(Widget& w, const Message& m) {
 // letter, the menu bar itself gets the keys.
 bool open_menu(Widget& w, char16_t mnemonic) { return w.top_level()->send(WM_SYSCOMMAND, SC_KEYMENU, mnemonic); }
 
-// If no item of the menu bar has this letter, the widget gets the Latin letter on the same key, as if a person had
-// typed that letter.
+// If no item of the menu bar has this letter, the widget gets the one that the key has in another layout, as if a
+// person had typed that letter.
 void take_access_key(Widget& w, char16_t letter) {
-  const char16_t latin = desktop().latin_letter(letter);
-  if (!open_menu(w, letter) && latin) w.send(WM_SYSCHAR, latin);
+  const char16_t other = desktop().other_letter(letter);
+  if (!open_menu(w, letter) && other) w.send(WM_SYSCHAR, other);
 }
 
 // Alt+F4 and F10, which work wherever the focus is in the window.

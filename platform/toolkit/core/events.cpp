@@ -189,6 +189,7 @@ std::optional<Message> Desktop::State::translate(const Event& event) {
       Work::now().deed = last_deed;
       Work::now().ask_only_for(Asks::nothing);
       break;
+    case Event::may_end: begin_deed(Asks::acceptance); break;  // who is to leave must hear why a window refuses
     case Event::preedit:
     case Event::commit: begin_deed(Asks::nothing); break;
     case Event::dismiss: Work::now().deed = last_deed; break;  // as by a press on the title bar

@@ -175,7 +175,8 @@ struct Desktop::State final : MessageSource {
   std::deque<Message> next_messages;  // the characters that a key types, and others that come before the next input
   KeyAtWork* key_at_work = nullptr;
   bool alt_alone = false;                    // Alt is down and nothing else has happened
-  std::pair<char16_t, uint8_t> last_letter;  // the letter that was typed last, with the code of its key
+  std::pair<char16_t, uint8_t> last_letter;  // the letter that was typed last, with the code of its key...
+  char16_t other_letter = 0;                 // ...and what display::Event::other_letter says of it
   uint32_t pressed_in = 0;                   // the window that had the keyboard when the last key went down
   std::weak_ptr<Widget> ignores_keys;        // a window that does, see typing.h...
   uint32_t hears_from = 0;                   // ...until this time, or a second after the next key

@@ -110,6 +110,11 @@ char16_t Desktop::latin_letter(char16_t typed) const {
   return to_lower(code);
 }
 
+char16_t Desktop::other_letter(char16_t typed) const {
+  const char16_t other = typed == state_->last_letter.first ? state_->other_letter : 0;
+  return other ? other : latin_letter(typed);
+}
+
 Ref<Widget> Desktop::State::key_target() const {
   Ref<Widget> target = key_grab.lock();
   if (!target) target = focus.lock();
@@ -244,7 +249,10 @@ std::optional<Message> Desktop::State::key_message(const display::Event& event) 
       return {};
     }
   }
-  if (!input->typed.empty()) last_letter = {input->typed[0], code};
+  if (!input->typed.empty()) {
+    last_letter = {input->typed[0], code};
+    other_letter = event.other_letter;
+  }
   if (down) type_what_waits(*target);
   const uint32_t number = key_message_number(code, down, with);
   const int32_t flags = key_flags(down, was_held, with.alt);

@@ -242,8 +242,8 @@ void MenuTracker::character(char16_t c) {
   if (c == key_enter || c == key_space) return activate(level, current);
 
   std::vector<Ref<MenuItem>> found = levels_[level]->items_for(c);
-  const char16_t latin = desktop().latin_letter(c);  // on the same key; 0 if `c` is Latin itself
-  if (latin && found.empty()) found = levels_[level]->items_for(latin);
+  const char16_t other = desktop().other_letter(c);
+  if (other && found.empty()) found = levels_[level]->items_for(other);
   if (found.size() == 1) return activate(level, found[0]);
   if (found.empty()) {
     const int32_t kind = levels_[level]->is_bar() ? 0 : MF_POPUP;
