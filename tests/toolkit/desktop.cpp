@@ -322,6 +322,23 @@ TEST_F(Toolkit, MessageBoxesTakeTheLettersOfAnyKeyboard) {
   desktop().run_until = before;
 }
 
+// Who looks something up in another program types on where they were.
+TEST_F(Toolkit, ADialogGivesTheFocusBackToTheFieldThatHadIt) {
+  const auto box = std::make_shared<Dialog>(u"Orders");
+  const Ref<Edit> article = box->add_edit(u"Article");
+  const Ref<Edit> amount = box->add_edit(u"Amount");
+  const auto before = std::exchange(desktop().run_until, [&](const std::function<bool()>&) {
+    EXPECT_TRUE(article->focused());
+    amount->focus();
+    desk.change_active(nullptr);
+    desktop().activate(*box);
+    EXPECT_TRUE(amount->focused());
+    box->finish(0);
+  });
+  box->run({u"OK"});
+  desktop().run_until = before;
+}
+
 TEST_F(Toolkit, WhatIsPaintedBitByBitIsWhatAFreshPictureShows) {
   add_frame();
   for (int step = 0; step < 600; ++step) {
