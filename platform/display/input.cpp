@@ -349,11 +349,11 @@ Window* typed_in(Window* w) {
 }
 
 Event key_event(const GdkEventKey& key) {
-  mouse_was_last = false;
   return {.kind = key.type == GDK_KEY_PRESS ? Event::key_down : Event::key_up,
           .code = key_code(key),
           .modifiers = modifiers_of(key.state),
           .repeated = is_repeated(key),
+          .begins = std::exchange(mouse_was_last, false),
           .text = own_text(key),
           .age = age_of(key.time)};
 }
