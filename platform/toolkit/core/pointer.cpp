@@ -14,6 +14,7 @@ namespace {
 
 using display::Event;
 constexpr int32_t mouse_tremble = 4;  // pixels that a hand moves without meaning it
+constexpr Point nowhere{-10'000, -10'000};
 
 // The display's numbers of the buttons are in another order than ours.
 Mouse::Button button_of(int32_t code) {
@@ -71,6 +72,14 @@ bool is_at_last_click() {
   const Desktop::State& s = state();
   const Point way = s.pointer - s.last_click.at.value_or(s.pointer);
   return std::max(std::abs(way.x), std::abs(way.y)) <= mouse_tremble;
+}
+
+// A window and its open lists and menus are one family. Where the desktop tells no places, what the pointer does in
+// another window may seem to be done to them.
+const Widget* family_of(Widget& w) {
+  const Ref<Widget> top = w.top_level();
+  const Ref<Widget> owner = never_active(*top) ? top->owner() : nullptr;
+  return owner ? family_of(*owner) : top.get();
 }
 
 // The window, sheet, menu or list in which a widget lies.
@@ -195,7 +204,7 @@ std::optional<uint32_t> mouse_message_number(const Event& event, const Widget& t
 Ref<Widget> Desktop::State::under_pointer(Widget& window) {
   const Point at = pointer;
   const Ref<Widget> found = desktop.widget_at(at);
-  const bool in_popup = found && never_active(*found->top_level());
+  const bool in_popup = found && never_active(*found->top_level()) && family_of(*found) == family_of(window);
   if (in_popup || !window.bounds().contains(at)) return found;
   if (!window.enabled() || !window.visible()) return nullptr;
   return Inside::descendant_at(window, at);
@@ -246,7 +255,8 @@ std::optional<Message> Desktop::State::mouse_message(const Event& event) {
 
   // A message for the client area has the point within that area, and the held keys. A message for the frame (WM_NC...)
   // has the part that was hit, and the point on the screen. Both kinds of messages have numbers in the same order.
-  const Point at = target->from_screen(pointer);
+  const bool is_outside_menu = window && target == key_grab.lock() && family_of(*target) != family_of(*window);
+  const Point at = is_outside_menu ? nowhere : target->from_screen(pointer);
   const auto input = std::make_shared<Input>();
   if (capture.expired()) input->hit = target->hit_test(at);
   Message message{.window = target->handle(), .from_person = true, .attachment = input};
