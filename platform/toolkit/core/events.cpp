@@ -182,6 +182,7 @@ std::optional<Message> Desktop::State::translate(const Event& event) {
     case Event::dropped:
       begin_deed(Asks::question);
       ++word;
+      left_menu.reset();
       // Who presses a window that waits for a question hasn't read that yet.
       if (const Ref<Widget> pressed = Widget::find(event.window); !pressed || pressed->enabled()) ignores_keys.reset();
       break;

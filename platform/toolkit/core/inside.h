@@ -178,6 +178,7 @@ struct Desktop::State final : MessageSource {
   bool alt_alone = false;                    // Alt is down and nothing else has happened
   std::pair<char16_t, uint8_t> last_letter;  // the letter that was typed last, with the code of its key
   uint32_t pressed_in = 0;                   // the window that had the keyboard when the last key went down
+  std::optional<uint32_t> left_menu;         // when the last key was pressed, if that was Escape in a menu of the bar
   std::weak_ptr<Widget> ignores_keys;        // a window that does, see typing.h...
   uint32_t hears_from = 0;                   // ...until this time, or a second after the next key
   int32_t insisting_key = 0;                 // who presses this one again and again is heard...
@@ -198,7 +199,9 @@ struct Desktop::State final : MessageSource {
   void type_what_waits(Widget& next);  // the characters of the key at work, before `next` gets another key
   int32_t deliver_key(Widget&, const Message&, const Input&);
   bool began_elsewhere(const display::Event&, Widget& target);  // the key is held since it went down in another window
+  bool only_leaves_menu(const display::Event&);                 // which has closed already
   Ref<Widget> key_target() const;
+  Ref<Widget> open_bar() const;  // the menu bar, while one of its menus is open; null: none is
 
   // ---- composing.cpp
   std::weak_ptr<Widget> composing;  // the widget in which a word is being composed
