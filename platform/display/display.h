@@ -137,7 +137,7 @@ struct Event {
     focus_out,     // none of the application's windows has the keyboard now. code: 1 if this one doesn't get it
     close,         // a request: the window stays until it is hidden
     configure,     // the desktop has moved, sized, minimized or maximized the window. at: its content; code: State
-    dismiss,       // the open menus must close
+    dismiss,       // the open menus must close. code: 1 if the window's own frame was pressed
     invoke,        // code: id of the AccessNode to press
     answered,      // a dialog has ended. code: its request; choice: the answer
     rescaled,      // scale: the window's new one

@@ -184,6 +184,7 @@ struct Desktop::State final : MessageSource {
   int32_t insisting_key = 0;                 // who presses this one again and again is heard...
   uint32_t insists_from = 0;                 // ...from this time on, or a second after another key
   bool is_awaited = false;                   // the person has asked for it, and may type ahead into its fields
+  bool ignores_only_letters = false;         // the first key that types none, such as a shortcut, ends it
   uint32_t word = 1;                         // see Desktop::word
   uint32_t lost_word = 0;                    // the last one for which a widget had no use...
   uint32_t lost_letters = 0;                 // ...how many letters it has...
@@ -244,6 +245,7 @@ struct Desktop::State final : MessageSource {
   void track(Tracker);
   void end_tracking(Mouse::Action);
   void choose_cursor();
+  void dismiss_from_outside(bool by_frame);
   void dismiss_popups(const Widget* pressed = nullptr);  // but not those that a press on `pressed` leaves open
 
   // ---- Each with its own header
@@ -376,5 +378,6 @@ bool can_be_active(const Ref<Widget>&);
 // or should have it; null: there is none.
 Ref<Widget> usable_window(const Ref<Widget>& wanted);
 inline bool never_active(const Widget& w) { return w.role() == Role::popup || w.role() == Role::tip; }
+inline bool is_open_popup(const Ref<Widget>& w) { return w->role() == Role::popup && w->visible(); }
 
 }  // namespace kx::ui

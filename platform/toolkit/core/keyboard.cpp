@@ -170,6 +170,7 @@ bool wait_for_pause(Widget& w) {
   s.insists_from = now + pause_of_typing * (Work::is_asked_for(Asks::acceptance) ? 1 : 2);
   s.insisting_key = 0;
   s.is_awaited = is_asked_for;
+  s.ignores_only_letters = false;
   return !is_asked_for;
 }
 
@@ -255,7 +256,10 @@ std::optional<Message> Desktop::State::key_message(const display::Event& event) 
   if (down) {
     begin_deed(asked_by(code, input->typed, with, *target));
     Work::now().deed.presses_nothing = event.repeated || is_of_lost_word(event);
-    if (!is_of_word(code, input->typed, with)) ++word;
+    if (!is_of_word(code, input->typed, with)) {
+      ++word;
+      if (ignores_only_letters) ignores_keys.reset();
+    }
     if (ignores(event)) {
       alt_alone = false;
       return {};

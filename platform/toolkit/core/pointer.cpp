@@ -96,13 +96,12 @@ enum class Turn : uint8_t { first, second, strays };
 Turn turn_of(const Widget& target, const Ref<Widget>& under_pointer, Mouse::Button button, uint32_t time) {
   Desktop::State& s = state();
   const Ref<Widget> window = window_around(under_pointer);
-  const auto is_open = [](const Ref<Widget>& w) { return w->role() == Role::popup && w->visible(); };
   const Desktop::State::Click now{.widget = target.handle(),
                                   .window = window ? window->handle() : 0,
                                   .time = time,
                                   .button = button,
                                   .at = s.pointer,
-                                  .with_popup = std::ranges::any_of(s.windows, is_open)};
+                                  .with_popup = std::ranges::any_of(s.windows, is_open_popup)};
   const bool is_near = is_at_last_click();
   const Desktop::State::Click last = std::exchange(s.last_click, now);
   const auto passed = int32_t(now.time - last.time);  // can be negative, since the display guesses the times
@@ -387,17 +386,16 @@ void Desktop::State::set_hot(Widget* widget) {
 // control's own popup open, since the control itself decides what the press means.
 void Desktop::State::dismiss_popups(const Widget* pressed) {
   const std::vector<Ref<Widget>> all = windows;
-  const auto is_open = [](const Ref<Widget>& w) { return w->role() == Role::popup && w->visible(); };
   const auto has_press = [&](const Ref<Widget>& w) { return pressed && w->contains(*pressed); };
   for (const Ref<Widget>& popup : all)
-    if (is_open(popup) && has_press(popup)) return;
+    if (is_open_popup(popup) && has_press(popup)) return;
   const Ref<Widget> menu = key_grab.lock();
   if (menu && !has_press(menu)) menu->on_dismiss();
   for (const Ref<Widget>& popup : all) {
     const Ref<Widget> owner = popup->owner();
     const bool of_control = owner && owner->parent() && !dynamic_cast<Window*>(owner.get());
     const bool is_left_to_control = of_control && has_press(owner);
-    if (is_open(popup) && !is_left_to_control) popup->on_dismiss();
+    if (is_open_popup(popup) && !is_left_to_control) popup->on_dismiss();
   }
 }
 
