@@ -53,6 +53,7 @@ the same, while a script is busy|k k k F5 away 1|kkk|1|||false|old|
 another window|h h h beside|hhh||||false|old|
 a window that goes|beside F2 k i m Return|kim||||false|old|
 a password|100,82 n e k o|||neko||false|old|
+an accent without its letter|100,112 dead_acute 100,82 n o|||no||false|old|
 a click on another row|400,45 n e 400,62|||||false|old|
 the same, and the word is kept|400,45 k i 400,62|||||false|ki|
 END

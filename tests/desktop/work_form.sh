@@ -53,9 +53,10 @@ xdotool key shift+Tab ctrl+a ctrl+c
 await on_clipboard "Ann André"
 printf 'one\ntwo\nthree' | xclip -selection clipboard >/dev/null 2>&1
 await on_clipboard $'one\ntwo\nthree'
+xdotool key dead_acute  # without its letter, it doesn't go along
 click 100 120
 await told note
-xdotool key ctrl+v ctrl+s
+xdotool key x BackSpace ctrl+v ctrl+s
 await told "saved Ann André/true/15"
 xdotool key ctrl+a ctrl+x
 await on_clipboard $'one\ntwo\nthree'

@@ -17,7 +17,7 @@
 #include "platform/toolkit/core/inside.h"
 #include "platform/toolkit/dialogs/dialog.h"
 #include "platform/toolkit/frames/mdi_client.h"
-#include "platform/toolkit/lists/list_box.h"
+#include "platform/toolkit/lists/drop_down.h"
 
 namespace kx::ui {
 namespace {
@@ -328,6 +328,58 @@ TEST_F(Toolkit, MessageBoxesTakeTheLettersOfAnyKeyboard) {
     }
   }
   desktop().run_until = before;
+}
+
+// Who looks something up in another program types on where they were.
+TEST_F(Toolkit, ADialogGivesTheFocusBackToTheFieldThatHadIt) {
+  const auto box = std::make_shared<Dialog>(u"Orders");
+  const Ref<Edit> article = box->add_edit(u"Article");
+  const Ref<Edit> amount = box->add_edit(u"Amount");
+  const auto before = std::exchange(desktop().run_until, [&](const std::function<bool()>&) {
+    EXPECT_TRUE(article->focused());
+    amount->focus();
+    desk.change_active(nullptr);
+    desktop().activate(*box);
+    EXPECT_TRUE(amount->focused());
+    box->finish(0);
+  });
+  box->run({u"OK"});
+  desktop().run_until = before;
+}
+
+// Who has pressed the window's own frame is still heard with keys that type no letter, such as shortcuts.
+TEST_F(Toolkit, TypingOnBehindAListDoesntChooseFromIt) {
+  const Ref<Window> window = add<Window>(nullptr, {0, 0, 300, 200});
+  const auto press = [&](char code, const char* text) {
+    desk.inbox->put({.kind = Input::key_down, .code = code, .text = text});
+    desk.inbox->put({.kind = Input::key_up, .code = code});
+  };
+  struct {
+    bool editable, on_frame;  // the press that has closed the list: on the window's own frame, or on another program
+    char key;
+    const char* letter;
+    const char16_t* text;
+  } const cases[] = {{false, false, 'Z', "z", u"Abel"},     {false, true, 'Z', "z", u"Abel"},
+                     {true, false, 'Z', "z", u"Abel"},      {true, true, 'Z', "z", u"z"},
+                     {false, false, key_down, "", u"Abel"}, {false, true, key_down, "", u"Zoe"}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    const Ref<DropDown> field = add<DropDown>(window.get(), {0, 0, 100, 20});
+    field->set_editable(c.editable);
+    for (const char16_t* const item : {u"Abel", u"Zoe"}) field->list().add(item);
+    field->focus();
+    field->choose(0);
+    desk.queue->advance_clock(milliseconds(2000));
+    press(key_f4, "");
+    settle();
+    EXPECT_TRUE(field->is_open());
+    desk.inbox->put({.kind = Input::dismiss, .window = window->handle(), .code = c.on_frame});
+    press(c.key, c.letter);
+    settle();
+    EXPECT_FALSE(field->is_open());
+    EXPECT_EQ(field->text(), c.text);
+    field->end();
+  }
 }
 
 TEST_F(Toolkit, WhatIsPaintedBitByBitIsWhatAFreshPictureShows) {

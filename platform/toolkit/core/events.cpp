@@ -6,6 +6,7 @@
 #include "platform/toolkit/core/inside.h"
 #include "platform/toolkit/core/tips.h"
 #include "platform/toolkit/frames/window.h"
+#include "platform/toolkit/typing.h"
 
 using namespace std::chrono_literals;
 
@@ -182,6 +183,7 @@ std::optional<Message> Desktop::State::translate(const Event& event) {
     case Event::dropped:
       begin_deed(Asks::question);
       ++word;
+      left_menu.reset();
       // Who presses a window that waits for a question hasn't read that yet.
       if (const Ref<Widget> pressed = Widget::find(event.window); !pressed || pressed->enabled()) ignores_keys.reset();
       break;
@@ -228,6 +230,20 @@ std::optional<Message> Desktop::State::translate(const Event& event) {
   return message;
 }
 
+// An open list has the pointer, so the press that closes it never reaches the other program on which it fell. What is
+// typed then is meant for there, and must change nothing here. Who has pressed the window's own frame goes on with
+// their text or with a shortcut, but means to choose nothing else in a list.
+void Desktop::State::dismiss_from_outside(bool by_frame) {
+  const bool had_list = key_grab.expired() && std::ranges::any_of(windows, is_open_popup);  // a menu has the keys, too
+  desktop.cancel_modes();
+  const Ref<Widget> typist = had_list ? key_target() : nullptr;
+  if (!typist || (by_frame && Inside::typing(*typist) != display::Typing::nothing)) return;
+  queue->last_done = queue->ticks();  // that press
+  Work::now().ask_only_for(Asks::nothing);
+  wait_for_pause(*typist);
+  ignores_only_letters = by_frame;
+}
+
 // Handles all events that aren't input: first the events for the whole application, then the events that need a visible
 // window.
 void Desktop::State::handle(const Event& event) {
@@ -243,7 +259,7 @@ void Desktop::State::handle(const Event& event) {
       return next_messages.push_back(call_message(
           [this, typist, text = to_utf16(event.text), time = event.time] { enter_word(typist, text, time); }));
     case Event::key_done: method_has_key = false; return;
-    case Event::dismiss: return desktop.cancel_modes();
+    case Event::dismiss: return dismiss_from_outside(event.code);
     case Event::may_end: {
       using enum display::Display::Farewell;
       answer_end(asking);  // this answer is sent at once, since asking a person may take long

@@ -178,11 +178,13 @@ struct Desktop::State final : MessageSource {
   std::pair<char16_t, uint8_t> last_letter;  // the letter that was typed last, with the code of its key...
   char16_t other_letter = 0;                 // ...and what display::Event::other_letter says of it
   uint32_t pressed_in = 0;                   // the window that had the keyboard when the last key went down
+  std::optional<uint32_t> left_menu;         // when the last key was pressed, if that was Escape in a menu of the bar
   std::weak_ptr<Widget> ignores_keys;        // a window that does, see typing.h...
   uint32_t hears_from = 0;                   // ...until this time, or a second after the next key
   int32_t insisting_key = 0;                 // who presses this one again and again is heard...
   uint32_t insists_from = 0;                 // ...from this time on, or a second after another key
   bool is_awaited = false;                   // the person has asked for it, and may type ahead into its fields
+  bool ignores_only_letters = false;         // the first key that types none, such as a shortcut, ends it
   uint32_t word = 1;                         // see Desktop::word
   uint32_t lost_word = 0;                    // the last one for which a widget had no use...
   uint32_t lost_letters = 0;                 // ...how many letters it has...
@@ -198,7 +200,9 @@ struct Desktop::State final : MessageSource {
   void type_what_waits(Widget& next);  // the characters of the key at work, before `next` gets another key
   int32_t deliver_key(Widget&, const Message&, const Input&);
   bool began_elsewhere(const display::Event&, Widget& target);  // the key is held since it went down in another window
+  bool only_leaves_menu(const display::Event&);                 // which has closed already
   Ref<Widget> key_target() const;
+  Ref<Widget> open_bar() const;  // the menu bar, while one of its menus is open; null: none is
 
   // ---- composing.cpp
   std::weak_ptr<Widget> composing;  // the widget in which a word is being composed
@@ -241,6 +245,7 @@ struct Desktop::State final : MessageSource {
   void track(Tracker);
   void end_tracking(Mouse::Action);
   void choose_cursor();
+  void dismiss_from_outside(bool by_frame);
   void dismiss_popups(const Widget* pressed = nullptr);  // but not those that a press on `pressed` leaves open
 
   // ---- Each with its own header
@@ -373,5 +378,6 @@ bool can_be_active(const Ref<Widget>&);
 // or should have it; null: there is none.
 Ref<Widget> usable_window(const Ref<Widget>& wanted);
 inline bool never_active(const Widget& w) { return w.role() == Role::popup || w.role() == Role::tip; }
+inline bool is_open_popup(const Ref<Widget>& w) { return w->role() == Role::popup && w->visible(); }
 
 }  // namespace kx::ui

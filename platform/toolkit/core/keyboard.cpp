@@ -14,6 +14,8 @@ constexpr uint32_t with_alt = 1 << 29;
 constexpr uint32_t was_down = 1 << 30;
 constexpr uint32_t going_up = 1u << 31;
 
+constexpr uint32_t pause_of_typing = 1000;  // milliseconds
+
 // The characters that follow a key, pressed together with Ctrl, Alt or Shift as `with` says. `text` is what the display
 // says that the key types. The display never names control characters, so they are made here.
 std::u16string typed_by(uint8_t code, const std::string& text, Modifiers with) {
@@ -130,6 +132,23 @@ bool Desktop::State::began_elsewhere(const display::Event& event, Widget& target
   return event.repeated && works_buttons && pressed_in != target.top_level()->handle();
 }
 
+Ref<Widget> Desktop::State::open_bar() const {
+  const Ref<Widget> menu = key_grab.lock();
+  const bool is_open_bar = menu && menu->has_mouse() && !never_active(*menu->top_level());
+  return is_open_bar ? menu : nullptr;
+}
+
+// Elsewhere it takes a second Escape to leave the bar. Who presses that here, too, or holds the first one, mustn't lose
+// what they are typing. An Escape that comes later is meant for the window.
+bool Desktop::State::only_leaves_menu(const display::Event& event) {
+  const bool is_escape = event.code == key_escape;
+  const bool is_soon = left_menu && int32_t(event.time - *left_menu) < int32_t(pause_of_typing);
+  const bool follows = is_escape && is_soon && key_grab.expired();
+  left_menu.reset();
+  if (is_escape && (open_bar() || (follows && event.repeated))) left_menu = event.time;
+  return follows;
+}
+
 // Typing in a window shows that it has the keyboard, even if the desktop hasn't told us yet.
 Ref<Widget> Desktop::State::newly_typed_in(const display::Event& event) const {
   if (event.kind != display::Event::key_down || !active.expired()) return nullptr;
@@ -139,8 +158,6 @@ Ref<Widget> Desktop::State::newly_typed_in(const display::Event& event) const {
 }
 
 // ---- What nobody has asked for, see typing.h
-
-constexpr uint32_t pause_of_typing = 1000;  // milliseconds
 
 bool wait_for_pause(Widget& w) {
   Desktop::State& s = state();
@@ -158,6 +175,7 @@ bool wait_for_pause(Widget& w) {
   s.insists_from = now + pause_of_typing * (Work::is_asked_for(Asks::acceptance) ? 1 : 2);
   s.insisting_key = 0;
   s.is_awaited = is_asked_for;
+  s.ignores_only_letters = false;
   return !is_asked_for;
 }
 
@@ -236,14 +254,17 @@ std::optional<Message> Desktop::State::key_message(const display::Event& event) 
   const Ref<Widget> target = key_target();
   if (!target) return {};
   if (down && !event.repeated) pressed_in = target->top_level()->handle();
-  if (began_elsewhere(event, *target)) return {};
+  if (began_elsewhere(event, *target) || (down && only_leaves_menu(event))) return {};
 
   const auto input = std::make_shared<Input>();
   if (down) input->typed = typed_by(code, event.text, with);
   if (down) {
     begin_deed(asked_by(code, input->typed, with, *target));
     Work::now().deed.presses_nothing = event.repeated || is_of_lost_word(event);
-    if (!is_of_word(code, input->typed, with)) ++word;
+    if (!is_of_word(code, input->typed, with)) {
+      ++word;
+      if (ignores_only_letters) ignores_keys.reset();
+    }
     if (ignores(event)) {
       alt_alone = false;
       return {};
