@@ -128,14 +128,17 @@ class Import {
     if (has_range) return;
     // For each column the number of its field; a number beyond all fields means that it has none.
     std::vector<size_t> order;
+    bool knows_a_name = false;
     for (const int index : columns_) {
       const Field& column = definition_.field(index);
       const auto is_column = [&](Text name) { return !column.automatic && same_name(name, column.name); };
-      const auto found = std::ranges::find_if(fields, is_column);
+      auto found = std::ranges::find_if(fields, is_column);
+      if (found != fields.end()) knows_a_name = true;
+      if (follows_from_rows(column)) found = fields.end();
       if (found != fields.end()) copied_.push_back(index);
       order.push_back(size_t(found - fields.begin()));
     }
-    if (!copied_.empty()) order_ = std::move(order);
+    if (knows_a_name) order_ = std::move(order);
   }
 
   Author author = Author::program;
@@ -211,6 +214,12 @@ class Import {
       if (store_.stopped() || has_other_rows) throw_file_problem(u"a script has failed or taken the rows away");
     }
     return range_.last_line < 0 || line_ < range_.last_line;
+  }
+
+  // Whether new rows get the column's value from those that are shown, such as their day or the next number, and nobody
+  // can type another one.
+  bool follows_from_rows(const Field& column) const {
+    return author == Author::person && column.initial_formula && column.block->on(u"edit.displayonly");
   }
 
   // What wasn't copied has its initial value, such as the day or order whose rows are shown.

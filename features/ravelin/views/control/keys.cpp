@@ -348,9 +348,9 @@ bool Viewer::use_key(Key key) {
         send(WM_COPY);
         return true;
       }
-      // The editor copies its text, unless at least two rows are selected.
-      if (!store->next_selected(store->next_selected(0))) return false;
-      copy_rows();
+      // The editor copies its text, unless a row was chosen beside it, or at least two are selected.
+      if (!store->is_current(spared_) && !store->next_selected(store->next_selected(0))) return false;
+      if (store->accept_text() && shows(store)) copy_rows();
       return true;
     case 'V': return control && !editor_ && paste_rows();
     case 'A':
