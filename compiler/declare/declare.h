@@ -78,6 +78,7 @@ class GroupCompiler {
   std::u16string window_menu(const ClassPlace&);
   std::u16string values_of_parts(const ClassPlace&);
   void write_made(const ClassPlace&, std::u16string_view text, uint32_t line, Routine&, Errors&);
+  std::u16string graph_parts(const ClassPlace&, std::u16string_view path);
   std::u16string application_text();
   void add_made_event(const ClassPlace&, std::u16string_view name, std::u16string text);
   void write_made_events();

@@ -104,7 +104,9 @@ class Faces {
     std::u16string text = ob_src_interface_text(s_, type.handle());
     const ClassPlace ancestor = ob_get_parent_class(s_, type);
     const bool is_first = ancestor.is_system() && ancestor.id() == ids::type::nonvisualobject;
-    const bool has_functions = text.find(functions_of_components) != text.npos;  // it is a face itself
+    // A face has them already, and a class may have its own.
+    const std::u16string known = to_lower(text);
+    const bool has_functions = known.find(u" _is_a (") != known.npos || known.find(u" _narrow (") != known.npos;
     if (is_first && !has_functions && !travels(type))
       text.insert(text.find(u"end prototypes"), functions_of_components);
     return text;
