@@ -119,8 +119,9 @@ std::u16string GroupCompiler::values_of_parts(const ClassPlace& type) {
   return text;
 }
 
-// Makes the parts of a graph, which are its axes and texts, and the parts of the axes. `path` is the axis whose parts
-// are made; if it is empty, the parts of the graph itself are made.
+// Makes the parts of a graph, which are its axes and texts, and the parts of the axes. The class makes them, too, but
+// on older machines it doesn't. `path` is the axis whose parts are made; if it is empty, the parts of the graph itself
+// are made.
 std::u16string GroupCompiler::graph_parts(const ClassPlace& type, std::u16string_view path) {
   const std::u16string before = path.empty() ? u"this." : std::u16string(path) + u".";
   std::u16string text;
