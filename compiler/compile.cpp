@@ -7,7 +7,7 @@
 #include "compiler/compiler.h"
 #include "compiler/declare/declare.h"
 #include "compiler/generate/build.h"
-#include "runtime/h/hooks.h"
+#include "runtime/model/hooks.h"
 
 namespace kx {
 

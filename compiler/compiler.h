@@ -6,7 +6,7 @@
 #include <string_view>
 #include <vector>
 
-#include "runtime/h/compile.h"
+#include "runtime/model/compile.h"
 #include "compiler/errors.h"
 
 namespace kx {

@@ -1,7 +1,7 @@
 // The table of a feature's natives, the functions in C++ that scripts can call. This file is compiled into every
 // feature. The build defines KX_FEATURE_NAME (with the feature's own name), which picks its rows out of
 // feature_natives.inc: a line NATIVE(name) for each function, or QUICK(name) if it also has a quick form
-// (runtime/h/native.h).
+// (runtime/model/native.h).
 #include "runtime/typedef/natives.h"
 
 namespace kx {

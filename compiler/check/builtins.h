@@ -3,7 +3,7 @@
 #include <string_view>
 
 #include "runtime/engine/opcodes.h"
-#include "runtime/h/value.h"
+#include "runtime/model/value.h"
 
 namespace kx::compiler {
 

@@ -6,7 +6,7 @@
 #include <string>
 
 #include "compiler/parse/syntax.h"
-#include "runtime/h/group.h"
+#include "runtime/model/group.h"
 
 namespace kx::compiler {
 

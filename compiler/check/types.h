@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <span>
 
-#include "runtime/h/array.h"
+#include "runtime/model/array.h"
 
 namespace kx::compiler {
 

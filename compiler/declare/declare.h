@@ -7,7 +7,7 @@
 #include "compiler/emit/emit.h"
 #include "compiler/check/model.h"
 #include "compiler/parse/parser.h"
-#include "runtime/h/compile.h"
+#include "runtime/model/compile.h"
 
 namespace kx::compiler {
 

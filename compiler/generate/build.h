@@ -2,7 +2,7 @@
 // the system's compiler. runtime/build/ calls these functions in turn: at the beginning, for each group, and at the
 // end.
 #pragma once
-#include "runtime/h/compile.h"
+#include "runtime/model/compile.h"
 
 namespace kx {
 

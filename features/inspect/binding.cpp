@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <unordered_map>
 
-#include "runtime/h/feature.h"
+#include "runtime/model/feature.h"
 #include "runtime/objmgr/groups/loader.h"
 #include "runtime/objmgr/sessions/sessions.h"
 #include "runtime/typedef/ids/kxtocppobject.h"

@@ -5,7 +5,7 @@
 #include <memory>
 #include <span>
 
-#include "runtime/h/session.h"
+#include "runtime/model/session.h"
 
 namespace kx::inspect {
 

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "platform/mail/mail.h"
-#include "runtime/h/session.h"
+#include "runtime/model/session.h"
 
 namespace kx {
 

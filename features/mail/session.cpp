@@ -12,7 +12,7 @@
 #include "platform/file/paths.h"
 #include "platform/file/whole_file.h"
 #include "platform/settings/settings.h"
-#include "runtime/h/feature.h"
+#include "runtime/model/feature.h"
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/sysfuncs/arguments.h"
 #include "runtime/typedef/ids/enums.h"

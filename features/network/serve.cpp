@@ -11,8 +11,8 @@
 #include "platform/thread/thread.h"
 #include "runtime/events/app_info.h"
 #include "runtime/events/window_layer.h"
-#include "runtime/h/feature.h"
-#include "runtime/h/servers.h"
+#include "runtime/model/feature.h"
+#include "runtime/model/servers.h"
 #include "runtime/objmgr/sessions/process.h"
 #include "runtime/objmgr/sessions/run.h"
 

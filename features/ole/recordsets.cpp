@@ -1,7 +1,7 @@
 // Rows from a component (a recordset) as rows for scripts (a result set), and back. A recordset is any object with the
 // members that are called here by name.
 #include "features/ole/client/dispatcher.h"
-#include "runtime/h/result_set.h"
+#include "runtime/model/result_set.h"
 #include "runtime/objmgr/sessions/run.h"
 #include "runtime/sysfuncs/arguments.h"
 

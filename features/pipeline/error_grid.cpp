@@ -1,8 +1,8 @@
 #include "features/pipeline/error_grid.h"
 
 #include "platform/text/text.h"
-#include "runtime/h/extensions.h"
-#include "runtime/h/ravelin.h"
+#include "runtime/model/extensions.h"
+#include "runtime/model/ravelin.h"
 
 namespace kx::pipeline {
 namespace {

@@ -1,7 +1,7 @@
 // Shows the rows that the database has refused in the data store or control that a script has given for them.
 #pragma once
 #include "features/pipeline/pipe.h"
-#include "runtime/h/session.h"
+#include "runtime/model/session.h"
 
 namespace kx::pipeline {
 

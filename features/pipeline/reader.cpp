@@ -4,7 +4,7 @@
 #include "features/pipeline/definition.h"
 #include "platform/text/messages.h"
 #include "platform/text/text.h"
-#include "runtime/h/pipelines.h"
+#include "runtime/model/pipelines.h"
 
 namespace kx::pipeline {
 

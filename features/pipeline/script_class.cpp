@@ -9,7 +9,7 @@
 #include "features/ravelin/views/arguments_dialog.h"
 #include "runtime/events/desktop_services.h"
 #include "runtime/events/dispatch.h"
-#include "runtime/h/feature.h"
+#include "runtime/model/feature.h"
 #include "runtime/objmgr/groups/loader.h"
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/objmgr/sessions/queue.h"

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "platform/print/print.h"
-#include "runtime/h/session.h"
+#include "runtime/model/session.h"
 
 namespace kx::printing {
 

@@ -9,7 +9,7 @@
 #include "features/richtext/layout/pages.h"
 #include "features/richtext/model/editor.h"
 #include "platform/print/print.h"
-#include "runtime/h/ravelin.h"
+#include "runtime/model/ravelin.h"
 
 namespace kx {
 struct ObThis;

@@ -10,7 +10,7 @@
 #include "platform/text/text.h"
 #include "platform/toolkit/look.h"
 #include "runtime/build/resources.h"
-#include "runtime/h/feature.h"
+#include "runtime/model/feature.h"
 #include "runtime/objmgr/groups/loader.h"
 
 namespace kx {

@@ -4,7 +4,7 @@
 #pragma once
 #include "platform/file/file_state.h"
 #include "platform/toolkit/input.h"
-#include "runtime/h/session.h"
+#include "runtime/model/session.h"
 
 namespace kx {
 

@@ -11,7 +11,7 @@
 
 #include "platform/file/temporary_folder.h"
 #include "platform/text/text.h"
-#include "runtime/h/session.h"
+#include "runtime/model/session.h"
 
 namespace kx {
 

@@ -16,7 +16,7 @@
 #include "platform/settings/settings.h"
 #include "platform/thread/end_signals.h"
 #include "platform/thread/thread.h"
-#include "runtime/h/servers.h"
+#include "runtime/model/servers.h"
 #include "runtime/objmgr/sessions/process.h"
 
 // A function that libkxole exports, with the type that its header declares.

@@ -16,7 +16,7 @@
 #include "runtime/build/source.h"
 #include "runtime/classes/classes.h"
 #include "runtime/classes/info.h"
-#include "runtime/h/compile.h"
+#include "runtime/model/compile.h"
 #include "runtime/objmgr/groups/entries.h"
 #include "runtime/typedef/ids/types.h"
 

@@ -13,7 +13,7 @@
 #include "platform/message/queue.h"
 #include "runtime/classes/info.h"
 #include "runtime/engine/debug/debugger.h"
-#include "runtime/h/feature.h"
+#include "runtime/model/feature.h"
 #include "runtime/objmgr/sessions/hosted.h"
 #include "runtime/objmgr/sessions/sessions.h"
 #include "runtime/values/guard.h"

@@ -4,7 +4,7 @@
 
 #include "platform/library/modules.h"
 #include "runtime/api/api.h"
-#include "runtime/h/servers.h"
+#include "runtime/model/servers.h"
 
 using namespace kx;
 using namespace kx::api;

@@ -2,7 +2,7 @@
 #include "runtime/sysfuncs/services.h"
 
 #include "runtime/api/api.h"
-#include "runtime/h/rights.h"
+#include "runtime/model/rights.h"
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/typedef/ids/types.h"
 

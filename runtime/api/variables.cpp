@@ -3,7 +3,7 @@
 // while the host still has the record.
 #include "runtime/api/api.h"
 #include "runtime/engine/engine.h"
-#include "runtime/h/extensions.h"
+#include "runtime/model/extensions.h"
 #include "runtime/objmgr/groups/loader.h"
 #include "runtime/values/foreign.h"
 

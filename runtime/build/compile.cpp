@@ -25,7 +25,7 @@
 #include "runtime/build/source.h"
 #include "runtime/classes/declare.h"
 #include "runtime/classes/faces.h"
-#include "runtime/h/hooks.h"
+#include "runtime/model/hooks.h"
 #include "runtime/build/edit.h"
 #include "runtime/objmgr/groups/entries.h"
 #include "runtime/objmgr/groups/group_loader.h"

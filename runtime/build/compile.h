@@ -9,8 +9,8 @@
 #include <string>
 
 #include "runtime/build/compile_list.h"
-#include "runtime/h/compile.h"
-#include "runtime/h/session.h"
+#include "runtime/model/compile.h"
+#include "runtime/model/session.h"
 
 namespace kx {
 

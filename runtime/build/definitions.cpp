@@ -3,9 +3,9 @@
 #include "platform/library/library.h"
 #include "platform/library/modules.h"
 #include "platform/text/text.h"
-#include "runtime/h/hooks.h"
-#include "runtime/h/pipelines.h"
-#include "runtime/h/ravelin.h"
+#include "runtime/model/hooks.h"
+#include "runtime/model/pipelines.h"
+#include "runtime/model/ravelin.h"
 #include "runtime/objmgr/groups/entries.h"
 
 namespace kx {

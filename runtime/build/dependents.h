@@ -14,7 +14,7 @@
 
 #include "platform/text/text.h"
 #include "runtime/build/compile_list.h"
-#include "runtime/h/group.h"
+#include "runtime/model/group.h"
 
 namespace kx {
 

@@ -5,7 +5,7 @@
 
 #include "platform/file/safe_update.h"
 #include "runtime/build/deliver.h"
-#include "runtime/h/compile.h"
+#include "runtime/model/compile.h"
 
 namespace kx {
 

@@ -5,7 +5,7 @@
 #include <string_view>
 #include <vector>
 
-#include "runtime/h/session.h"
+#include "runtime/model/session.h"
 
 namespace kx {
 

@@ -7,7 +7,7 @@
 #include "platform/file/paths.h"
 #include "platform/text/errors.h"
 #include "runtime/classes/classes.h"
-#include "runtime/h/ravelin.h"
+#include "runtime/model/ravelin.h"
 #include "runtime/objmgr/groups/entries.h"
 #include "runtime/objmgr/groups/group_loader.h"
 #include "runtime/objmgr/groups/loader.h"

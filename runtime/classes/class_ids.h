@@ -1,7 +1,7 @@
 // The id of a class consists of two parts. The low 14 bits are its index in the directory of types of its group; the
 // two bits above them are its ClassKind.
 #pragma once
-#include "runtime/h/group.h"
+#include "runtime/model/group.h"
 
 namespace kx {
 

@@ -8,7 +8,7 @@
 #include "platform/number/number.h"
 #include "runtime/classes/groups.h"
 #include "runtime/classes/stored/stored.h"
-#include "runtime/h/statement.h"
+#include "runtime/model/statement.h"
 
 namespace kx {
 

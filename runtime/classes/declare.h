@@ -15,7 +15,7 @@
 #include <vector>
 
 #include "runtime/classes/groups.h"
-#include "runtime/h/object.h"
+#include "runtime/model/object.h"
 
 namespace kx {
 

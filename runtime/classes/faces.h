@@ -8,7 +8,7 @@
 #include <unordered_map>
 #include <unordered_set>
 
-#include "runtime/h/group.h"
+#include "runtime/model/group.h"
 
 namespace kx {
 

@@ -7,8 +7,8 @@
 #include <string_view>
 #include <vector>
 
-#include "runtime/h/array.h"
-#include "runtime/h/group.h"
+#include "runtime/model/array.h"
+#include "runtime/model/group.h"
 
 namespace kx {
 

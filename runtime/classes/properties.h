@@ -9,7 +9,7 @@
 #include <utility>
 #include <vector>
 
-#include "runtime/h/group.h"
+#include "runtime/model/group.h"
 
 namespace kx {
 

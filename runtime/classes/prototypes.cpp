@@ -9,8 +9,8 @@
 #include "platform/text/text.h"
 #include "runtime/classes/internal.h"
 #include "runtime/events/events.h"
-#include "runtime/h/compile.h"
-#include "runtime/h/hooks.h"
+#include "runtime/model/compile.h"
+#include "runtime/model/hooks.h"
 
 namespace kx {
 namespace {

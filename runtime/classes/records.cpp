@@ -6,8 +6,8 @@
 #include "runtime/classes/class_ids.h"
 #include "runtime/classes/internal.h"
 #include "runtime/classes/stored/stored.h"
-#include "runtime/h/object.h"
-#include "runtime/h/session.h"
+#include "runtime/model/object.h"
+#include "runtime/model/session.h"
 
 namespace kx {
 

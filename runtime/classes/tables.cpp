@@ -1,5 +1,5 @@
 // Three parts of a group to which its other parts refer by number: constant pools, tables of names, and global symbols.
-// These types are declared in runtime/h/group.h.
+// These types are declared in runtime/model/group.h.
 #include <algorithm>
 #include <bit>
 #include <cstring>

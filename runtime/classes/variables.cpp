@@ -2,7 +2,7 @@
 // in one group to the variable or function of another group that it stands for.
 #include "runtime/classes/faces.h"
 #include "runtime/classes/internal.h"
-#include "runtime/h/error.h"
+#include "runtime/model/error.h"
 #include "runtime/objmgr/groups/loader.h"
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/values/values.h"

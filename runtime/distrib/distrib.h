@@ -15,9 +15,9 @@
 #include <string>
 #include <vector>
 
-#include "runtime/h/error.h"
-#include "runtime/h/request.h"
-#include "runtime/h/session.h"
+#include "runtime/model/error.h"
+#include "runtime/model/request.h"
+#include "runtime/model/session.h"
 
 namespace kx {
 

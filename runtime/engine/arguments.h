@@ -10,7 +10,7 @@
 #include <span>
 #include <vector>
 
-#include "runtime/h/value.h"
+#include "runtime/model/value.h"
 
 namespace kx {
 

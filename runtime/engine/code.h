@@ -22,8 +22,8 @@
 #include <string>
 #include <vector>
 
-#include "runtime/h/object.h"
-#include "runtime/h/session.h"
+#include "runtime/model/object.h"
+#include "runtime/model/session.h"
 
 namespace kx {
 

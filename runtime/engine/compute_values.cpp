@@ -11,7 +11,7 @@
 #include "runtime/engine/decode/known_type.h"
 #include "runtime/engine/handlers/handlers.h"
 #include "runtime/engine/slow.h"
-#include "runtime/h/error.h"
+#include "runtime/model/error.h"
 #include "runtime/values/dates.h"
 #include "runtime/values/parts.h"
 #include "runtime/values/relation.h"

@@ -11,9 +11,9 @@
 
 #include "runtime/engine/arguments.h"
 #include "runtime/engine/opcodes.h"
-#include "runtime/h/array.h"
-#include "runtime/h/request.h"
-#include "runtime/h/session.h"
+#include "runtime/model/array.h"
+#include "runtime/model/request.h"
+#include "runtime/model/session.h"
 
 namespace kx {
 

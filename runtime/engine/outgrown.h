@@ -10,7 +10,7 @@
 // Groups that are older than such notes get them when they are read, from a table of the numbers that all machines had
 // then (first_numbers.h).
 #pragma once
-#include "runtime/h/group.h"
+#include "runtime/model/group.h"
 
 namespace kx {
 

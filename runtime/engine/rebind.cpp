@@ -7,7 +7,7 @@
 #include "runtime/classes/classes.h"
 #include "runtime/classes/faces.h"
 #include "runtime/engine/engine.h"
-#include "runtime/h/error.h"
+#include "runtime/model/error.h"
 #include "runtime/objmgr/groups/group_loader.h"
 #include "runtime/typedef/ids/types.h"
 

@@ -13,8 +13,8 @@
 #include "runtime/engine/links.h"
 #include "runtime/engine/opcodes.h"
 #include "runtime/engine/rebind.h"
-#include "runtime/h/error.h"
-#include "runtime/h/hooks.h"
+#include "runtime/model/error.h"
+#include "runtime/model/hooks.h"
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/values/values.h"
 

@@ -18,7 +18,7 @@ namespace kx {
 constexpr uint64_t no_object_meta = flags_heap | uint64_t(no_class) << 16 | uint64_t(no_group) << 32;
 constexpr uint64_t no_value_meta = flag_in_use | uint64_t(no_group) << 32;
 
-// Two marks of nodes besides those in runtime/h/value.h.
+// Two marks of nodes besides those in runtime/model/value.h.
 //
 // A gap lies between the slots of a script and those of a run that interrupts the script: its value says how many slots
 // below it aren't in use.

@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "runtime/h/session.h"
+#include "runtime/model/session.h"
 
 namespace kx {
 

@@ -5,7 +5,7 @@
 
 #include "platform/library/modules.h"
 #include "runtime/events/app_info.h"
-#include "runtime/h/error.h"
+#include "runtime/model/error.h"
 
 namespace kx {
 namespace {

@@ -8,7 +8,7 @@
 
 #include "platform/message/clipboard.h"
 #include "runtime/events/dialogs.h"
-#include "runtime/h/session.h"
+#include "runtime/model/session.h"
 
 namespace kx {
 

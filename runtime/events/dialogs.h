@@ -12,7 +12,7 @@
 #include <utility>
 #include <vector>
 
-#include "runtime/h/session.h"
+#include "runtime/model/session.h"
 
 namespace kx {
 

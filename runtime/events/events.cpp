@@ -4,14 +4,14 @@
 #include <array>
 
 #include "platform/text/text.h"
-#include "runtime/h/value.h"
+#include "runtime/model/value.h"
 #include "runtime/typedef/ids/types.h"
 
 namespace kx {
 namespace {
 
-// ARG and REF in the table name an argument's type without `type_`. Most are in runtime/h/value.h; these are built-in
-// classes.
+// ARG and REF in the table name an argument's type without `type_`. Most are in runtime/model/value.h; these are
+// built-in classes.
 constexpr uint16_t type_zqbuffer = ids::type::zqbuffer;
 constexpr uint16_t type_keycode = ids::type::keycode;
 constexpr uint16_t type_sqlpreviewtype = ids::type::sqlpreviewtype;

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "platform/message/message.h"
-#include "runtime/h/session.h"
+#include "runtime/model/session.h"
 
 namespace kx {
 

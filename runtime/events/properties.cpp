@@ -6,7 +6,7 @@
 #include "runtime/events/app_info.h"
 #include "runtime/events/dispatch.h"
 #include "runtime/events/window_layer.h"
-#include "runtime/h/hooks.h"
+#include "runtime/model/hooks.h"
 #include "runtime/sql/sql.h"
 #include "runtime/typedef/ids/application.h"
 #include "runtime/typedef/ids/types.h"

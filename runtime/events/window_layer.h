@@ -6,7 +6,7 @@
 
 #include "platform/message/message.h"
 #include "runtime/events/system_events.h"
-#include "runtime/h/session.h"
+#include "runtime/model/session.h"
 
 namespace kx {
 

@@ -3,7 +3,7 @@
 #include <forward_list>
 #include <memory_resource>
 
-#include "runtime/h/statement.h"
+#include "runtime/model/statement.h"
 #include "runtime/sql/sql.h"
 
 namespace kx {

@@ -1,9 +1,9 @@
 // Which rows each object of the class resultset has.
 #include <unordered_map>
 
-#include "runtime/h/extensions.h"
-#include "runtime/h/feature.h"
-#include "runtime/h/result_set.h"
+#include "runtime/model/extensions.h"
+#include "runtime/model/feature.h"
+#include "runtime/model/result_set.h"
 #include "runtime/typedef/ids/resultset.h"
 #include "runtime/typedef/ids/types.h"
 #include "runtime/values/values.h"

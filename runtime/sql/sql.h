@@ -2,7 +2,7 @@
 // errors are only raised for misuse. All answer script_goes_on, or 0 when the run is ending.
 #pragma once
 #include "platform/db/db.h"
-#include "runtime/h/session.h"
+#include "runtime/model/session.h"
 
 namespace kx {
 

@@ -1,7 +1,7 @@
 // Runs the synchronization client, a program of its own named mirrand, and turns what it reports into events of the
 // calling object. Applications declare these functions themselves; docs/pipelines.md shows how.
 #pragma once
-#include "runtime/h/native.h"
+#include "runtime/model/native.h"
 
 namespace kx {
 

@@ -5,7 +5,7 @@
 
 #include "platform/text/errors.h"
 #include "platform/text/text.h"
-#include "runtime/h/extensions.h"
+#include "runtime/model/extensions.h"
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/objmgr/sessions/sessions.h"
 #include "runtime/sysfuncs/services.h"

@@ -3,7 +3,7 @@
 #include <list>
 
 #include "platform/db/pool.h"
-#include "runtime/h/feature.h"
+#include "runtime/model/feature.h"
 #include "runtime/sql/host.h"
 #include "runtime/sql/sql.h"
 

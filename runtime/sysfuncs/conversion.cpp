@@ -3,7 +3,7 @@
 #include <unistd.h>
 
 #include "platform/file/shortage.h"
-#include "runtime/h/hooks.h"
+#include "runtime/model/hooks.h"
 #include "runtime/sysfuncs/format.h"
 #include "runtime/values/text.h"
 

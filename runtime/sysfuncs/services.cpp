@@ -9,7 +9,7 @@
 #include "platform/text/characters.h"
 #include "runtime/classes/classes.h"
 #include "runtime/engine/engine.h"
-#include "runtime/h/rights.h"
+#include "runtime/model/rights.h"
 #include "runtime/objmgr/groups/loader.h"
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/sysfuncs/arguments.h"

@@ -1,6 +1,6 @@
 // The natives of tracing and profiling return a value of the enumeration errorreturn, by one of these functions.
 #pragma once
-#include "runtime/h/session.h"
+#include "runtime/model/session.h"
 #include "runtime/trace/format.h"
 #include "runtime/typedef/ids/types.h"
 

@@ -7,7 +7,7 @@
 
 #include "platform/file/descriptor.h"
 #include "platform/trace/levels.h"
-#include "runtime/h/session.h"
+#include "runtime/model/session.h"
 #include "runtime/trace/format.h"
 
 namespace kx {

@@ -4,7 +4,7 @@
 #include <span>
 #include <string_view>
 
-#include "runtime/h/object.h"
+#include "runtime/model/object.h"
 
 namespace kx {
 

@@ -8,8 +8,8 @@
 #include <atomic>
 #include <initializer_list>
 
-#include "runtime/h/error.h"
-#include "runtime/h/native.h"
+#include "runtime/model/error.h"
+#include "runtime/model/native.h"
 
 // The one function that a module exports. It answers the GroupEntry of a group, or null when the module has none for
 // it. `entry_name` is a name like "_getVtableInfo_NAME@12", where NAME is the group's name as ob_sanitize_kx_name

@@ -14,7 +14,7 @@
 #include "platform/text/text.h"
 #include "runtime/engine/debug/remote_debug.h"
 #include "runtime/classes/groups.h"
-#include "runtime/h/rights.h"
+#include "runtime/model/rights.h"
 #include "runtime/objmgr/sessions/hosted.h"
 #include "runtime/sql/synchronization.h"
 #include "runtime/typedef/typedef.h"

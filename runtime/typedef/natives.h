@@ -3,14 +3,14 @@
 #pragma once
 #include <span>
 
-#include "runtime/h/native.h"
+#include "runtime/model/native.h"
 
 namespace kx {
 
 struct Native {
   const char* name;
   NativeFunction function;
-  QuickNative quick = nullptr;  // a second form, for some natives that loops call all the time; see runtime/h/native.h
+  QuickNative quick = nullptr;  // a second form, for natives that loops call all the time; see runtime/model/native.h
 };
 
 // Sorted by name. A feature's library exports `void kx_natives(NativeTable&)`.

@@ -6,7 +6,7 @@
 #include <span>
 #include <string_view>
 
-#include "runtime/h/native.h"
+#include "runtime/model/native.h"
 
 namespace kx {
 

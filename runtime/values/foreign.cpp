@@ -12,7 +12,7 @@
 #include <sys/mman.h>
 #include <ucontext.h>
 
-#include "runtime/h/session.h"
+#include "runtime/model/session.h"
 #include "runtime/values/guard.h"
 
 // Bounds of this library's code, from the linker.

@@ -1,5 +1,5 @@
 // What the files of this folder share. What borrowed and owned values are, and the other marks, is in
-// runtime/h/value.h.
+// runtime/model/value.h.
 #pragma once
 #include "runtime/classes/classes.h"
 #include "runtime/engine/engine.h"

@@ -3,7 +3,7 @@
 #include <map>
 
 #include "platform/trace/levels.h"
-#include "runtime/h/feature.h"
+#include "runtime/model/feature.h"
 
 namespace kx {
 namespace {

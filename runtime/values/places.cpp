@@ -1,6 +1,6 @@
 // Places that are reached through an object or passed by reference, and the fields of objects by index.
 #include "runtime/distrib/distrib.h"
-#include "runtime/h/hooks.h"
+#include "runtime/model/hooks.h"
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/values/internal.h"
 

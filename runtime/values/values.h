@@ -8,10 +8,10 @@
 // when the run is ending.
 #pragma once
 #include "platform/text/text.h"
-#include "runtime/h/array.h"
-#include "runtime/h/error.h"
-#include "runtime/h/native.h"
-#include "runtime/h/session.h"
+#include "runtime/model/array.h"
+#include "runtime/model/error.h"
+#include "runtime/model/native.h"
+#include "runtime/model/session.h"
 
 namespace kx {
 

@@ -14,7 +14,7 @@
 #include "runtime/build/stale.h"
 #include "runtime/classes/classes.h"
 #include "runtime/classes/groups.h"
-#include "runtime/h/hooks.h"
+#include "runtime/model/hooks.h"
 #include "runtime/objmgr/groups/entries.h"
 #include "runtime/objmgr/groups/loader.h"
 #include "runtime/objmgr/sessions/sessions.h"

@@ -9,7 +9,7 @@
 #include "platform/text/text.h"
 #include "runtime/build/generate.h"
 #include "runtime/classes/declare.h"
-#include "runtime/h/hooks.h"
+#include "runtime/model/hooks.h"
 #include "runtime/objmgr/groups/entries.h"
 #include "runtime/objmgr/groups/loader.h"
 #include "runtime/values/values.h"

@@ -1,6 +1,6 @@
 // Any bytes as a compiled group: refused, or read, printed and written without harm.
 #include "runtime/classes/groups.h"
-#include "runtime/h/session.h"
+#include "runtime/model/session.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   using namespace kx;

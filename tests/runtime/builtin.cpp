@@ -6,8 +6,8 @@
 #include "platform/library/library.h"
 #include "platform/text/text.h"
 #include "runtime/classes/classes.h"
-#include "runtime/h/native.h"
-#include "runtime/h/session.h"
+#include "runtime/model/native.h"
+#include "runtime/model/session.h"
 #include "runtime/typedef/ids/types.h"
 #include "runtime/typedef/typedef.h"
 

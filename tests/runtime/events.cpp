@@ -3,7 +3,7 @@
 
 #include <gtest/gtest.h>
 
-#include "runtime/h/value.h"
+#include "runtime/model/value.h"
 #include "runtime/typedef/ids/enums.h"
 #include "runtime/typedef/ids/types.h"
 #include "runtime/typedef/ids/window.h"

@@ -12,8 +12,8 @@
 #include "platform/number/number.h"
 #include "runtime/engine/opcodes.h"
 #include "runtime/engine/references.h"
-#include "runtime/h/object.h"
-#include "runtime/h/session.h"
+#include "runtime/model/object.h"
+#include "runtime/model/session.h"
 #include "runtime/typedef/typedef.h"
 #include "tests/runtime/test_session.h"
 

@@ -14,7 +14,7 @@
 #include "runtime/classes/classes.h"
 #include "runtime/classes/info.h"
 #include "runtime/classes/properties.h"
-#include "runtime/h/error.h"
+#include "runtime/model/error.h"
 #include "runtime/build/edit.h"
 #include "runtime/objmgr/groups/entries.h"
 #include "runtime/objmgr/groups/group_loader.h"

@@ -4,7 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "runtime/classes/classes.h"
-#include "runtime/h/array.h"
+#include "runtime/model/array.h"
 #include "runtime/objmgr/objects/search.h"
 #include "runtime/objmgr/objmgr.h"
 #include "tests/runtime/machine.h"

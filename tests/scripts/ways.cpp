@@ -13,7 +13,7 @@
 #include "runtime/events/desktop_services.h"
 #include "runtime/events/dispatch.h"
 #include "runtime/events/window_layer.h"
-#include "runtime/h/error.h"
+#include "runtime/model/error.h"
 #include "runtime/objmgr/groups/entries.h"
 #include "runtime/objmgr/groups/loader.h"
 #include "runtime/objmgr/sessions/run.h"

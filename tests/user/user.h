@@ -2,7 +2,7 @@
 // way that real input does.
 #pragma once
 #include "platform/toolkit/core/inside.h"
-#include "runtime/h/feature.h"
+#include "runtime/model/feature.h"
 #include "runtime/objmgr/sessions/queue.h"
 #include "runtime/sysfuncs/arguments.h"
 

@@ -105,7 +105,7 @@ std::string row_of(const std::string& native, const NativeHome& home) {
   return (home.quick ? "QUICK(" : "NATIVE(") + native + ")\n";
 }
 
-// Which restrictions (runtime/h/rights.h) keep a session from calling the native, and what the error then calls it.
+// Which restrictions (runtime/model/rights.h) keep a session from calling the native, and what the error then calls it.
 std::string refusal_of(const NativeHome& home) {
   std::string restrictions = "no_" + home.right;
   if (home.right == "safe") restrictions = "0";

@@ -1,7 +1,7 @@
 // The functions of the classes orb and tamrixorb: references as text, and proxies for any object of an ORB.
 #include "features/components/client/client.h"
 #include "features/network/transport/properties.h"
-#include "runtime/h/feature.h"
+#include "runtime/model/feature.h"
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/sysfuncs/arguments.h"
 #include "runtime/typedef/ids/orb.h"

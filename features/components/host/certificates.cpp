@@ -17,7 +17,7 @@
 #include "platform/file/whole_file.h"
 #include "runtime/classes/classes.h"
 #include "runtime/engine/engine.h"
-#include "runtime/h/feature.h"
+#include "runtime/model/feature.h"
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/objmgr/sessions/errors.h"
 #include "runtime/objmgr/sessions/sessions.h"

@@ -20,7 +20,7 @@
 #include "include/kx/server.h"
 #include "platform/trace/log.h"
 #include "runtime/classes/declare.h"
-#include "runtime/h/error.h"
+#include "runtime/model/error.h"
 #include "runtime/sql/sql.h"
 #include "runtime/sysfuncs/services.h"
 

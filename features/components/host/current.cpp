@@ -5,7 +5,7 @@
 #include "features/components/host/client_transactions.h"
 #include "features/components/host/component.h"
 #include "features/network/connection/connection.h"
-#include "runtime/h/feature.h"
+#include "runtime/model/feature.h"
 #include "runtime/sysfuncs/arguments.h"
 #include "runtime/typedef/ids/corbacurrent.h"
 

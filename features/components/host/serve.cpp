@@ -9,7 +9,7 @@
 #include "features/components/host/server.h"
 #include "features/network/transport/properties.h"
 #include "features/network/transport/sockets.h"
-#include "runtime/h/servers.h"
+#include "runtime/model/servers.h"
 #include "runtime/objmgr/sessions/errors.h"
 
 namespace kx::components {

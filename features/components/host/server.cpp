@@ -9,7 +9,7 @@
 #include "features/components/host/endings.h"
 #include "platform/memory/reserve.h"
 #include "platform/thread/thread.h"
-#include "runtime/h/servers.h"
+#include "runtime/model/servers.h"
 #include "runtime/objmgr/sessions/process.h"
 
 namespace kx::components {

@@ -1,7 +1,7 @@
 // What declarations say about the calls of components: the types of values, and the names by which clients call
 // routines.
 #include "features/components/marshal/marshal.h"
-#include "runtime/h/feature.h"
+#include "runtime/model/feature.h"
 #include "runtime/values/values.h"
 
 namespace kx {

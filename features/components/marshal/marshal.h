@@ -11,7 +11,7 @@
 #include "features/components/orb/orb.h"
 #include "runtime/classes/classes.h"
 #include "runtime/distrib/parcel.h"
-#include "runtime/h/result_set.h"
+#include "runtime/model/result_set.h"
 
 namespace kx {
 

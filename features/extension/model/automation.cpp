@@ -4,7 +4,7 @@
 
 #include "features/extension/model/model.h"
 #include "platform/library/modules.h"
-#include "runtime/h/result_set.h"
+#include "runtime/model/result_set.h"
 
 namespace kx::model {
 namespace {

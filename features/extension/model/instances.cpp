@@ -4,7 +4,7 @@
 #include "runtime/classes/declare.h"
 #include "runtime/engine/calls/from_runtime.h"
 #include "runtime/engine/engine.h"
-#include "runtime/h/result_set.h"
+#include "runtime/model/result_set.h"
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/objmgr/sessions/errors.h"
 #include "runtime/objmgr/sessions/sessions.h"

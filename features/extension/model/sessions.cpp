@@ -4,7 +4,7 @@
 
 #include "features/extension/model/model.h"
 #include "runtime/engine/engine.h"
-#include "runtime/h/feature.h"
+#include "runtime/model/feature.h"
 #include "runtime/objmgr/groups/loader.h"
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/objmgr/sessions/run.h"

@@ -6,7 +6,7 @@
 
 #include "features/extension/session/context.h"
 #include "platform/text/errors.h"
-#include "runtime/h/extensions.h"
+#include "runtime/model/extensions.h"
 
 namespace kx {
 class Module;  // platform/library

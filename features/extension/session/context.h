@@ -15,7 +15,7 @@
 
 #include "kx/extension.h"
 #include "runtime/classes/declare.h"
-#include "runtime/h/feature.h"
+#include "runtime/model/feature.h"
 #include "runtime/values/values.h"
 
 namespace kx::extension {

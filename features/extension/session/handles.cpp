@@ -4,7 +4,7 @@
 #include <algorithm>
 
 #include "features/extension/session/context.h"
-#include "runtime/h/extensions.h"
+#include "runtime/model/extensions.h"
 #include "runtime/objmgr/groups/loader.h"
 #include "runtime/objmgr/objects/objects.h"
 

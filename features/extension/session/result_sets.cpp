@@ -5,7 +5,7 @@
 
 #include "features/extension/modules/module.h"
 #include "features/extension/session/operations.h"
-#include "runtime/h/result_set.h"
+#include "runtime/model/result_set.h"
 
 namespace kx::extension {
 namespace {

@@ -3,7 +3,7 @@
 
 #include "features/extension/session/operations.h"
 #include "runtime/classes/info.h"
-#include "runtime/h/hooks.h"
+#include "runtime/model/hooks.h"
 #include "runtime/objmgr/groups/loader.h"
 
 namespace kx::extension {

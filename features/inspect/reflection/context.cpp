@@ -6,7 +6,7 @@
 #include "runtime/classes/info.h"
 #include "runtime/classes/internal.h"
 #include "runtime/engine/engine.h"
-#include "runtime/h/feature.h"
+#include "runtime/model/feature.h"
 #include "runtime/objmgr/groups/loader.h"
 #include "runtime/objmgr/sessions/sessions.h"
 #include "runtime/typedef/ids/types.h"

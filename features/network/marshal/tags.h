@@ -1,6 +1,6 @@
 // The first byte of a value in a message; see values.h.
 #pragma once
-#include "runtime/h/value.h"
+#include "runtime/model/value.h"
 
 namespace kx {
 

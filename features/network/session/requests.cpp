@@ -11,7 +11,7 @@
 #include "platform/trace/log.h"
 #include "runtime/classes/classes.h"
 #include "runtime/engine/engine.h"
-#include "runtime/h/feature.h"
+#include "runtime/model/feature.h"
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/objmgr/sessions/errors.h"
 #include "runtime/objmgr/sessions/run.h"

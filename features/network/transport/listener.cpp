@@ -6,7 +6,7 @@
 #include "platform/memory/reserve.h"
 #include "platform/trace/log.h"
 #include "platform/thread/thread.h"
-#include "runtime/h/servers.h"
+#include "runtime/model/servers.h"
 
 namespace kx {
 namespace {

@@ -2,7 +2,7 @@
 #include "features/ole/client/dispatcher.h"
 
 #include "platform/file/paths.h"
-#include "runtime/h/extensions.h"
+#include "runtime/model/extensions.h"
 
 namespace kx::ole {
 namespace {

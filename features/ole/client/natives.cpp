@@ -6,8 +6,8 @@
 #include <set>
 
 #include "features/ole/client/dispatcher.h"
-#include "runtime/h/feature.h"
-#include "runtime/h/hooks.h"
+#include "runtime/model/feature.h"
+#include "runtime/model/hooks.h"
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/objmgr/sessions/run.h"
 #include "runtime/sysfuncs/arguments.h"

@@ -8,7 +8,7 @@
 #include "platform/text/text.h"
 #include "platform/toolkit/desktop.h"
 #include "platform/toolkit/dialogs/dialog.h"
-#include "runtime/h/ravelin.h"
+#include "runtime/model/ravelin.h"
 
 namespace kx::ole {
 namespace {

@@ -2,7 +2,7 @@
 // VARIANTs.
 #include "features/ole/client/dispatcher.h"
 #include "features/ole/server/server.h"
-#include "runtime/h/rights.h"
+#include "runtime/model/rights.h"
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/objmgr/sessions/run.h"
 #include "runtime/objmgr/sessions/sessions.h"

@@ -3,7 +3,7 @@
 #include "features/ole/type_tables.h"
 #include "platform/message/queue.h"
 #include "platform/text/messages.h"
-#include "runtime/h/feature.h"
+#include "runtime/model/feature.h"
 #include "runtime/objmgr/sessions/errors.h"
 #include "runtime/objmgr/sessions/process.h"
 #include "runtime/objmgr/sessions/queue.h"

@@ -5,7 +5,7 @@
 #include <map>
 
 #include "features/ole/storages/storage.h"
-#include "runtime/h/feature.h"
+#include "runtime/model/feature.h"
 #include "runtime/sysfuncs/arguments.h"
 #include "runtime/typedef/ids/enums.h"
 #include "runtime/typedef/ids/omstorage.h"

@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "platform/com/compound/compound.h"
-#include "runtime/h/object.h"
+#include "runtime/model/object.h"
 
 namespace kx::ole {
 

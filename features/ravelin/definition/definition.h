@@ -11,7 +11,7 @@
 #include "platform/format/format.h"
 #include "platform/format/mask.h"
 #include "platform/text/text.h"
-#include "runtime/h/ravelin.h"
+#include "runtime/model/ravelin.h"
 
 namespace kx::ravelin {
 

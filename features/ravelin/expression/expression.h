@@ -1,8 +1,8 @@
 // Expressions, compiled to trees whose types are known. Calculator (store/calculator.h) runs them.
 #pragma once
 #include "features/ravelin/definition/definition.h"
-#include "runtime/h/group.h"
-#include "runtime/h/native.h"
+#include "runtime/model/group.h"
+#include "runtime/model/native.h"
 #include "runtime/values/relation.h"
 
 namespace kx::ravelin {

@@ -2,8 +2,8 @@
 #include "features/ravelin/graphs/graphs.h"
 
 #include "features/ravelin/store/calculator.h"
-#include "runtime/h/feature.h"
-#include "runtime/h/request.h"
+#include "runtime/model/feature.h"
+#include "runtime/model/request.h"
 
 namespace kx::ravelin {
 

@@ -3,7 +3,7 @@
 #include "features/ravelin/files/files.h"
 #include "features/ravelin/natives/call.h"
 #include "features/ravelin/state/state.h"
-#include "runtime/h/rights.h"
+#include "runtime/model/rights.h"
 
 namespace kx {
 

@@ -267,7 +267,7 @@ const ScriptArray* list_argument(Arguments& arguments) {
 }
 
 // Nearly all that loops read and set are items like `store.object.price[3]`, where the path is the name of a column.
-// For these there are quick forms of the natives (runtime/h/native.h). What isn't found here is left to the usual
+// For these there are quick forms of the natives (runtime/model/native.h). What isn't found here is left to the usual
 // forms, which use Access.
 struct PlainItem {
   explicit PlainItem(QuickCall call) {  // (name, number of subscripts, subscript, ...)

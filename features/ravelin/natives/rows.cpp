@@ -1,6 +1,6 @@
 // Natives that count, add, drop, move, select, order and share rows.
 //
-// Some have a quick form for loops, with a QuickCall (runtime/h/native.h). When that answers false, the usual form
+// Some have a quick form for loops, with a QuickCall (runtime/model/native.h). When that answers false, the usual form
 // follows.
 #include "features/ravelin/natives/call.h"
 

@@ -8,7 +8,7 @@
 #include <utility>
 
 #include "platform/db/db.h"
-#include "runtime/h/value.h"
+#include "runtime/model/value.h"
 
 namespace kx::ravelin {
 

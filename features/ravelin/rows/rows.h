@@ -9,7 +9,7 @@
 
 #include "features/ravelin/rows/key_index.h"
 #include "features/ravelin/rows/slot_list.h"
-#include "runtime/h/ravelin.h"
+#include "runtime/model/ravelin.h"
 
 namespace kx {
 

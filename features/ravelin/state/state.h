@@ -2,7 +2,7 @@
 #pragma once
 #include "features/ravelin/state/blobs.h"
 #include "features/ravelin/store/store.h"
-#include "runtime/h/result_set.h"
+#include "runtime/model/result_set.h"
 
 namespace kx::ravelin {
 

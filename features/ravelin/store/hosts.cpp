@@ -7,7 +7,7 @@
 #include "runtime/classes/declare.h"
 #include "runtime/classes/info.h"
 #include "runtime/events/dispatch.h"
-#include "runtime/h/extensions.h"
+#include "runtime/model/extensions.h"
 #include "runtime/objmgr/groups/entries.h"
 #include "runtime/objmgr/groups/loader.h"
 #include "runtime/typedef/ids/datastore.h"

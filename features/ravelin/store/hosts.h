@@ -5,7 +5,7 @@
 #include <array>
 
 #include "features/ravelin/store/store.h"
-#include "runtime/h/feature.h"
+#include "runtime/model/feature.h"
 
 namespace kx::ravelin {
 

@@ -6,8 +6,8 @@
 #include "features/ravelin/store/calculator.h"
 #include "features/ravelin/store/hosts.h"
 #include "platform/library/modules.h"
-#include "runtime/h/error.h"
-#include "runtime/h/session.h"
+#include "runtime/model/error.h"
+#include "runtime/model/session.h"
 
 namespace kx::ravelin {
 

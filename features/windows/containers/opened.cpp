@@ -2,7 +2,7 @@
 #include "features/windows/containers/containers.h"
 #include "features/windows/keyboard.h"
 #include "features/windows/method.h"
-#include "runtime/h/feature.h"
+#include "runtime/model/feature.h"
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/typedef/ids/dragobject.h"
 #include "runtime/typedef/ids/types.h"

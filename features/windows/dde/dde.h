@@ -11,7 +11,7 @@
 
 #include "features/windows/window.h"
 #include "platform/message/endpoint.h"
-#include "runtime/h/feature.h"
+#include "runtime/model/feature.h"
 
 namespace kx::dde {
 

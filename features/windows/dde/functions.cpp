@@ -4,7 +4,7 @@
 
 #include "features/windows/dde/dde.h"
 #include "runtime/events/app_info.h"
-#include "runtime/h/error.h"
+#include "runtime/model/error.h"
 #include "runtime/sysfuncs/arguments.h"
 
 namespace kx {

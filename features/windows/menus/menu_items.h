@@ -4,7 +4,7 @@
 #pragma once
 #include "features/windows/window.h"
 #include "platform/toolkit/menus/menu.h"
-#include "runtime/h/feature.h"
+#include "runtime/model/feature.h"
 
 namespace kx {
 

@@ -11,7 +11,7 @@
 #include "runtime/engine/opcodes.h"
 #include "runtime/engine/rebind.h"
 #include "runtime/engine/references.h"
-#include "runtime/h/statement.h"
+#include "runtime/model/statement.h"
 #include "runtime/typedef/ids/types.h"
 #include "runtime/values/values.h"
 

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "platform/text/text.h"
-#include "runtime/h/group.h"
+#include "runtime/model/group.h"
 
 namespace kx {
 

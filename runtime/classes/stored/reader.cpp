@@ -13,7 +13,7 @@
 #include "runtime/classes/stored/bytes.h"
 #include "runtime/classes/stored/statistics.h"
 #include "runtime/classes/stored/stored.h"
-#include "runtime/h/session.h"
+#include "runtime/model/session.h"
 
 namespace kx {
 namespace {

@@ -1,9 +1,9 @@
-// The records of compiled groups as library entries hold them, little-endian and without gaps. runtime/h/group.h says
-// what their fields mean: `StoredPrototype` is the stored form of `OB_PROTOTYPE` there, and so on.
+// The records of compiled groups as library entries hold them, little-endian and without gaps. runtime/model/group.h
+// says what their fields mean: `StoredPrototype` is the stored form of `OB_PROTOTYPE` there, and so on.
 #pragma once
 #include <cstring>
 
-#include "runtime/h/group.h"
+#include "runtime/model/group.h"
 
 namespace kx {
 

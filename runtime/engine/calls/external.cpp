@@ -173,7 +173,7 @@ char16_t take_ansi_character(PackedReader& in, char16_t old, bool item) {
   return from_ansi_byte(in.take<char>(), old);
 }
 
-// Whether the blob is declared with a length: places_mask in runtime/h/value.h.
+// Whether the blob is declared with a length: places_mask in runtime/model/value.h.
 bool is_fixed_blob(const OBDATA& n) { return n.type == type_blob && n.places() == 1; }
 
 // One call: the arguments in the forms of C, with the memory that they point to, and where to store what comes back.

@@ -1,7 +1,7 @@
 // What scripts call that isn't a script: natives, functions of other libraries, stored procedures.
 #pragma once
 #include "runtime/engine/code.h"
-#include "runtime/h/native.h"
+#include "runtime/model/native.h"
 
 namespace kx {
 

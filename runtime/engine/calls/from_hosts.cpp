@@ -9,7 +9,7 @@
 #include "runtime/engine/calls/from_runtime.h"
 #include "runtime/engine/slow.h"
 #include "runtime/events/dispatch.h"
-#include "runtime/h/error.h"
+#include "runtime/model/error.h"
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/objmgr/sessions/queue.h"
 #include "runtime/objmgr/sessions/run.h"

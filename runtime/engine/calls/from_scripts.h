@@ -1,7 +1,7 @@
 // The interpreter's loop leaves the work here to ordinary functions: calls that aren't plain, returns, and exceptions.
 #pragma once
 #include "runtime/engine/code.h"
-#include "runtime/h/native.h"
+#include "runtime/model/native.h"
 
 namespace kx {
 

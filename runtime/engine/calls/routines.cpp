@@ -3,7 +3,7 @@
 #include "runtime/engine/engine.h"
 #include "runtime/engine/calls/from_runtime.h"
 #include "runtime/engine/slow.h"
-#include "runtime/h/error.h"
+#include "runtime/model/error.h"
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/typedef/binding.h"
 #include "runtime/typedef/ids/kxxruntimeerror.h"

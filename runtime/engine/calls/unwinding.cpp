@@ -12,7 +12,7 @@
 #include "runtime/engine/calls/from_scripts.h"
 #include "runtime/engine/engine.h"
 #include "runtime/engine/slow.h"
-#include "runtime/h/error.h"
+#include "runtime/model/error.h"
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/objmgr/sessions/process.h"
 #include "runtime/sql/sql.h"

@@ -6,7 +6,7 @@
 #include <string>
 #include <string_view>
 
-#include "runtime/h/session.h"
+#include "runtime/model/session.h"
 
 namespace kx {
 

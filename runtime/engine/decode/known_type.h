@@ -1,7 +1,7 @@
 // What the decoder knows of a value's type: a simple type code, or one of the kinds below, whose numbers lie above all
 // of these codes.
 #pragma once
-#include "runtime/h/value.h"
+#include "runtime/model/value.h"
 
 namespace kx {
 

@@ -3,7 +3,7 @@
 #include <cmath>
 
 #include "runtime/engine/handlers/handlers.h"
-#include "runtime/h/error.h"
+#include "runtime/model/error.h"
 #include "runtime/values/values.h"
 
 namespace kx {

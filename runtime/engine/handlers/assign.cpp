@@ -7,7 +7,7 @@
 #include "runtime/engine/decode/known_type.h"
 #include "runtime/engine/handlers/handlers.h"
 #include "runtime/engine/slow.h"
-#include "runtime/h/error.h"
+#include "runtime/model/error.h"
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/values/values.h"
 

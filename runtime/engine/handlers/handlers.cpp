@@ -1,7 +1,7 @@
 // The table of handlers, put together from all files.
 #include "runtime/engine/handlers/handlers.h"
 
-#include "runtime/h/error.h"
+#include "runtime/model/error.h"
 
 namespace kx {
 namespace {

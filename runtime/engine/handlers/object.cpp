@@ -8,7 +8,7 @@
 #include "runtime/engine/handlers/handlers.h"
 #include "runtime/engine/rebind.h"
 #include "runtime/engine/slow.h"
-#include "runtime/h/error.h"
+#include "runtime/model/error.h"
 #include "runtime/objmgr/groups/loader.h"
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/values/values.h"

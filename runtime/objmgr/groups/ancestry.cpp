@@ -4,7 +4,7 @@
 #include "runtime/classes/classes.h"
 #include "runtime/classes/faces.h"
 #include "runtime/classes/internal.h"
-#include "runtime/h/error.h"
+#include "runtime/model/error.h"
 #include "runtime/objmgr/groups/loader.h"
 #include "runtime/typedef/ids/types.h"
 

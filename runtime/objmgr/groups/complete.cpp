@@ -9,7 +9,7 @@
 
 #include "runtime/classes/internal.h"
 #include "runtime/engine/outgrown.h"
-#include "runtime/h/error.h"
+#include "runtime/model/error.h"
 #include "runtime/objmgr/groups/group_loader.h"
 #include "runtime/objmgr/groups/loader.h"
 

@@ -4,7 +4,7 @@
 #include <string_view>
 #include <vector>
 
-#include "runtime/h/session.h"
+#include "runtime/model/session.h"
 #include "runtime/typedef/ids/types.h"
 
 namespace kx {

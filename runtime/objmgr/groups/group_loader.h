@@ -21,7 +21,7 @@
 #include "platform/library/library.h"
 #include "platform/text/text.h"
 #include "runtime/classes/faces.h"
-#include "runtime/h/session.h"
+#include "runtime/model/session.h"
 
 namespace kx {
 

@@ -5,7 +5,7 @@
 #include "platform/file/paths.h"
 #include "runtime/classes/classes.h"
 #include "runtime/classes/stored/bytes.h"
-#include "runtime/h/error.h"
+#include "runtime/model/error.h"
 #include "runtime/objmgr/groups/entries.h"
 #include "runtime/objmgr/groups/group_loader.h"
 #include "runtime/objmgr/groups/loader.h"

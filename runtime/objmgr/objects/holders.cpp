@@ -3,14 +3,14 @@
 // local variables, isn't listed but searched. `stacked` notes that temporary values on the stack may refer to the
 // object, too.
 //
-// What the kinds of holders mean is in runtime/h/holders.h.
+// What the kinds of holders mean is in runtime/model/holders.h.
 #include <cstdlib>
 #include <new>
 #include <unordered_map>
 
 #include "runtime/engine/engine.h"
 #include "runtime/classes/declare.h"
-#include "runtime/h/extensions.h"
+#include "runtime/model/extensions.h"
 #include "runtime/objmgr/groups/loader.h"
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/objmgr/objects/search.h"

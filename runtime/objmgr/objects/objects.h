@@ -8,8 +8,8 @@
 #include <sanitizer/asan_interface.h>
 #endif
 
-#include "runtime/h/object.h"
-#include "runtime/h/session.h"
+#include "runtime/model/object.h"
+#include "runtime/model/session.h"
 
 namespace kx {
 

@@ -1,7 +1,7 @@
 // Rings are objects that only refer to each other, so the collector (collector.cpp) has to search for them. This header
 // knows when the last search was, and whether another one may be worth it.
 #pragma once
-#include "runtime/h/feature.h"
+#include "runtime/model/feature.h"
 
 namespace kx {
 

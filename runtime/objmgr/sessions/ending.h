@@ -6,7 +6,7 @@
 #include <thread>
 
 #include "platform/thread/end_signals.h"
-#include "runtime/h/session.h"
+#include "runtime/model/session.h"
 
 namespace kx {
 

@@ -13,7 +13,7 @@
 #include "runtime/classes/internal.h"
 #include "runtime/engine/debug/debugger.h"
 #include "runtime/engine/engine.h"
-#include "runtime/h/feature.h"
+#include "runtime/model/feature.h"
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/objmgr/sessions/process.h"
 #include "runtime/objmgr/sessions/run.h"

@@ -1,11 +1,12 @@
 // What becomes of runtime errors. An error becomes an exception object. If no script catches it, the application's
-// event `systemerror`, the host or a message box tells it. The functions that raise errors are in runtime/h/error.h.
+// event `systemerror`, the host or a message box tells it. The functions that raise errors are in
+// runtime/model/error.h.
 #pragma once
 #include <optional>
 
 #include "runtime/engine/arguments.h"
-#include "runtime/h/error.h"
-#include "runtime/h/session.h"
+#include "runtime/model/error.h"
+#include "runtime/model/session.h"
 
 namespace kx {
 

@@ -1,7 +1,7 @@
 // Events that scripts run by name or number, now or later, and the timers of timing objects.
 #pragma once
 #include "runtime/classes/classes.h"
-#include "runtime/h/session.h"
+#include "runtime/model/session.h"
 
 namespace kx {
 

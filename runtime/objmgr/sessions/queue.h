@@ -10,8 +10,8 @@
 
 #include "platform/file/descriptor.h"
 #include "platform/thread/thread.h"
-#include "runtime/h/request.h"
-#include "runtime/h/session.h"
+#include "runtime/model/request.h"
+#include "runtime/model/session.h"
 
 namespace kx {
 

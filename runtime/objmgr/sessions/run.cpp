@@ -24,7 +24,7 @@
 #include "runtime/objmgr/sessions/ending.h"
 #include "runtime/objmgr/sessions/process.h"
 #include "runtime/objmgr/sessions/sessions.h"
-#include "runtime/h/feature.h"
+#include "runtime/model/feature.h"
 #include "runtime/sql/sql.h"
 #include "runtime/typedef/ids/application.h"
 #include "runtime/typedef/ids/message.h"

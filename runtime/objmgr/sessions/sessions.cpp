@@ -10,7 +10,7 @@
 #include "runtime/engine/calls/external.h"
 #include "runtime/objmgr/objects/light.h"
 #include "runtime/objmgr/objmgr.h"
-#include "runtime/h/feature.h"
+#include "runtime/model/feature.h"
 #include "runtime/values/values.h"
 
 namespace kx {

@@ -2,7 +2,7 @@
 #pragma once
 #include <functional>
 
-#include "runtime/h/session.h"
+#include "runtime/model/session.h"
 
 namespace kx {
 

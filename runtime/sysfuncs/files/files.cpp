@@ -9,7 +9,7 @@
 #include <system_error>
 
 #include "platform/file/shared_file.h"
-#include "runtime/h/feature.h"
+#include "runtime/model/feature.h"
 #include "runtime/sysfuncs/arguments.h"
 #include "runtime/sysfuncs/files/script_file.h"
 

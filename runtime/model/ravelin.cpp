@@ -1,5 +1,5 @@
 // Loading the Ravelin engine: data stores, grids and reports.
-#include "runtime/h/ravelin.h"
+#include "runtime/model/ravelin.h"
 
 #include <dlfcn.h>
 

@@ -14,7 +14,7 @@
 namespace kx {
 
 struct ObThis;
-struct ScriptArray;  // runtime/h/array.h
+struct ScriptArray;  // runtime/model/array.h
 struct RefPackage;
 class OB_OBJECT_BASE;
 

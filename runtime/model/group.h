@@ -17,7 +17,7 @@
 #include <vector>
 
 #include "platform/memory/memory.h"
-#include "runtime/h/value.h"
+#include "runtime/model/value.h"
 
 namespace kx {
 
@@ -318,7 +318,7 @@ struct EnumValue {
   uint16_t value;
 };
 
-class OB_RUNTIME_CLASS;  // runtime/h/object.h
+class OB_RUNTIME_CLASS;  // runtime/model/object.h
 
 struct OB_CLASS_ENTRY {
   OB_CLASS_ENTRY();

@@ -11,10 +11,10 @@
 #include <vector>
 
 #include "platform/trace/trace.h"
-#include "runtime/h/group.h"
-#include "runtime/h/native.h"
-#include "runtime/h/object.h"
-#include "runtime/h/session_use.h"
+#include "runtime/model/group.h"
+#include "runtime/model/native.h"
+#include "runtime/model/object.h"
+#include "runtime/model/session_use.h"
 
 namespace kx {
 
@@ -28,7 +28,7 @@ struct TraceState;        // runtime/trace
 struct HostServices;      // runtime/sysfuncs
 struct MachineCodeState;  // runtime/typedef
 class RoutineFrame;       // runtime/typedef/machine_code.h
-class FeatureState;       // runtime/h/feature.h
+class FeatureState;       // runtime/model/feature.h
 struct SessionLinks;      // runtime/objmgr: shared objects, connections to other sessions
 
 // What a session is for just now.
@@ -163,7 +163,7 @@ struct ObjectState {
   class Marker* marker = nullptr;  // of the running collection
 };
 
-// The records that features keep for the session: see runtime/h/feature.h.
+// The records that features keep for the session: see runtime/model/feature.h.
 struct FeatureStates {
   static constexpr size_t most = 48;
   FeatureState* by_slot[most] = {};
@@ -210,7 +210,7 @@ struct ObThis {
   uint32_t random = 1;         // the last number behind the script function rand
   uint32_t gc_interval = 500;  // least milliseconds between two collections
 
-  uint32_t restrictions = 0;      // what its scripts may not do: runtime/h/rights.h
+  uint32_t restrictions = 0;      // what its scripts may not do: runtime/model/rights.h
   bool trace_disabled = false;    // the program was built so that nobody can trace it
   bool plugin = false;            // runs in a part of its host's window
   bool server_component = false;  // serves clients, with nobody at the screen

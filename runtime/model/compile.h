@@ -11,7 +11,7 @@
 #include <unordered_set>
 #include <vector>
 
-#include "runtime/h/value.h"
+#include "runtime/model/value.h"
 
 namespace kx {
 

@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "platform/memory/meanwhile.h"
-#include "runtime/h/session.h"
+#include "runtime/model/session.h"
 
 namespace kx {
 

@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <utility>
 
-#include "runtime/h/value.h"
+#include "runtime/model/value.h"
 
 namespace kx {
 

@@ -6,7 +6,7 @@
 #include <type_traits>
 #include <typeinfo>
 
-#include "runtime/h/session.h"
+#include "runtime/model/session.h"
 
 namespace kx {
 

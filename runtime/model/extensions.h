@@ -3,7 +3,7 @@
 #pragma once
 #include <span>
 
-#include "runtime/h/session.h"
+#include "runtime/model/session.h"
 
 namespace kx {
 

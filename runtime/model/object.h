@@ -14,8 +14,8 @@
 #include <string>
 #include <vector>
 
-#include "runtime/h/group.h"
-#include "runtime/h/holders.h"
+#include "runtime/model/group.h"
+#include "runtime/model/holders.h"
 
 namespace kx {
 

@@ -9,7 +9,7 @@
 #include <cstring>
 #include <string>
 
-#include "runtime/h/value.h"
+#include "runtime/model/value.h"
 
 namespace kx {
 

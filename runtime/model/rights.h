@@ -3,8 +3,8 @@
 // runtime/typedef/natives.cpp enforces this, whatever the way in which the call comes.
 #pragma once
 #include "platform/text/errors.h"
-#include "runtime/h/error.h"
-#include "runtime/h/session.h"
+#include "runtime/model/error.h"
+#include "runtime/model/session.h"
 
 namespace kx {
 

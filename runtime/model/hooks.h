@@ -4,11 +4,11 @@
 #include <cstdint>
 #include <string>
 
-#include "runtime/h/value.h"
+#include "runtime/model/value.h"
 
 namespace kx {
 
-struct CompilerEntries;  // runtime/h/compile.h
+struct CompilerEntries;  // runtime/model/compile.h
 
 struct Hooks {
   // Called after a script has set a field of a built-in class, if windows or other features want to know of that field.

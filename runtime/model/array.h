@@ -2,7 +2,7 @@
 // then it is called unbounded. Items never move while they live, since objects know the addresses of the items that
 // hold them. So an unbounded array grows by further chunks of items.
 #pragma once
-#include "runtime/h/group.h"
+#include "runtime/model/group.h"
 
 namespace kx {
 

@@ -1,4 +1,4 @@
-#include "runtime/h/feature.h"
+#include "runtime/model/feature.h"
 
 #include <algorithm>
 #include <stdexcept>

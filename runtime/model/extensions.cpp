@@ -1,11 +1,11 @@
 // Loading the library that runs extensions, and watching objects.
-#include "runtime/h/extensions.h"
+#include "runtime/model/extensions.h"
 
 #include <atomic>
 #include <utility>
 
 #include "platform/library/modules.h"
-#include "runtime/h/error.h"
+#include "runtime/model/error.h"
 
 namespace kx {
 

@@ -1,5 +1,0 @@
-#include "runtime/h/hooks.h"
-
-namespace kx {
-Hooks hooks;
-}

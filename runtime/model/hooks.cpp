@@ -1,0 +1,5 @@
+#include "runtime/model/hooks.h"
+
+namespace kx {
+Hooks hooks;
+}
