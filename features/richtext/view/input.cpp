@@ -1,6 +1,5 @@
 // What keys, the mouse and the clipboard do in the view. Telling the parent runs scripts, which may change the text. So
 // the parent is told first or last, and no place in the text is remembered from before.
-#include "features/ravelin/store/view.h"
 #include "features/richtext/formats/formats.h"
 #include "features/richtext/view/view.h"
 #include "platform/text/characters.h"
