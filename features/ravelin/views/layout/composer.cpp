@@ -13,12 +13,6 @@
 namespace kx::ravelin {
 namespace {
 
-const LayoutPtr& current_layout(Store& store, LayoutPtr& layout) {
-  if (!layout || layout->definition != store.hold_definition())
-    layout = std::make_shared<Layout>(store.session, store.hold_definition());
-  return layout;
-}
-
 // Draws an object that another application has made. False: the library that can do that is missing, or doesn't know
 // the object.
 bool draw_component(const db::Bytes& bytes, Canvas& canvas, Rect box) {
