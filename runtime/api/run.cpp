@@ -359,6 +359,7 @@ FNRuntime* FN_PluginStart(const FNPluginOptions* given_options, OBValue** object
     // The reason has to be known before the session ends.
     const char* const what = status == plugin_no_window ? " can't be opened" : " can't be created";
     ErrorStruct why{.text = to_utf16(quoted(asked.object_class) + what)};
+    if (status == plugin_no_runtime) why.text = u"the application has halted";
     if (s->ended_by_error) why = ending_error(s);
     destroy(runtime);
     throw why;

@@ -79,6 +79,26 @@ TEST_F(HostedWindows, OneWindowRunsWithoutItsApplication) {
   EXPECT_EQ(seen, "");
 }
 
+// Also when it has run already, since the host has named the application for its own calls.
+TEST_F(HostedWindows, AConstructorThatHaltsEndsTheFirstRun) {
+  create(R"(
+global variables
+   n_guard guard
+end variables
+event open
+   messagebox("", "never")
+end event
+-- n_guard.sru --
+global type n_guard from nonvisualobject autoinstantiate
+end type
+event constructor
+   halt
+end event
+)");
+  run();
+  EXPECT_EQ(seen, "");
+}
+
 TEST_F(HostedWindows, APluginFillsItsAreaInTheHostsWindow) {
   OB_OBJECT_BASE* const host = rt_create_obinst(s, u"w_host");
   ASSERT_EQ(desktop_services(s)->open_window(s, host, 0), 1);

@@ -89,7 +89,10 @@ bool set_up_application(ObThis* s, std::u16string_view name, bool with_object) {
   OB_CLASS_HNDL type;
   if (!open_application(s, /*library=*/{}, name, type)) return false;
   ob_set_default_appl(s, /*library=*/{}, name);
-  return !with_object || FN_CreateApplicationObject(s, type);
+  if (!with_object) return true;
+  if (!FN_CreateApplicationObject(s, type)) return false;
+  s->app_info->restart = s->app_info->ended;  // a constructor has said halt, and is to say it again in the first run
+  return true;
 }
 
 // False when the application can't be found or linked.
