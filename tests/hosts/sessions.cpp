@@ -36,6 +36,11 @@ function long add ()
    count++
    return count
 end function
+subroutine pass_on_by_name (string name, long hops)
+   n_counter other
+   sharedobjectget(name, other)
+   other.post pass_on(hops)
+end subroutine
 subroutine pass_on (long hops)
    n_counter other
    other = friend
@@ -166,6 +171,7 @@ TEST_F(SessionThreads, TheEndOfARunLosesNothing) {
   create(R"(
 event open
    n_counter a, b, c
+   long i
    sharedobjectregister("n_counter", "a")
    sharedobjectregister("n_counter", "b")
    sharedobjectregister("n_counter", "c")
@@ -174,7 +180,10 @@ event open
    sharedobjectget("c", c)
    a.friend = b
    b.friend = a
-   a.post pass_on(50)
+   for i = 1 to 2000
+      b.post add()
+   end for
+   b.post pass_on_by_name("a", 50)
    if commandline = "ring" then a.count = -1
    if commandline = "main" then c.count = -1
    c.friend = create n_counter
