@@ -59,8 +59,9 @@ void Desktop::State::end_composing(bool drops, bool pressed) {
   if (display) entered = display->end_composing(top->handle(), pressed);
   if (!entered && pressed) return void(composing = typist);
   Inside::pane(*top).typing = display::Typing::letters;
+  const bool has_place = !drops && Inside::composes(*typist);
   Inside::compose(*typist, {});
-  if (entered && !entered->empty() && !drops) enter_word(typist, to_utf16(*entered), queue->ticks());
+  if (entered && !entered->empty() && has_place) enter_word(typist, to_utf16(*entered), queue->ticks());
 }
 
 // A grid gets the presses on its editor, so the widget under the pointer may also be the typist's parent.
