@@ -90,7 +90,8 @@ class GroupCompiler {
   // Whether an object of `outer` contains an object of `wanted`.
   bool contains(const Type& outer, const Type& wanted, std::vector<Type>& seen);
   void write_script(Piece&);
-  void check_header(const Prototype&, const Target&);
+  void check_header(const Piece&, const Prototype&, const Target&);
+  void warn_of_new_parameters(const Piece&, const Prototype& header, std::span<const GivenArgument> own);
 
   ObThis* s_;
   OB_GROUP_DATA& group_;
