@@ -446,6 +446,8 @@ class FilesOfLibraries {
   void add(const NamesUsed& names) {
     for (const auto& files : {names.files, names.letters})
       for (const std::u16string& file : files) collect_file(build_.s, file, found_);
+    for (const std::u16string& name : names.data_objects) find_data_object(build_.s, name, found_);
+    for (const std::u16string& name : names.pipelines) find_pipeline(build_.s, name, found_);
   }
   void add_object(const std::u16string& path, const std::u16string& entry) {
     if (OB_GROUP_DATA* const group = ob_loader_open_group(build_.s, path, entry)) add(names_used_by(build_.s, *group));

@@ -72,10 +72,7 @@ void collect(ObThis* s, const NamesUsed& names, Resources& found) {
   for (const std::u16string& name : names.functions)
     ob_link_group_refs(s, ob_group_reference(s, /*library=*/{}, name, kind_function));
   // All pipelines are delivered with a program, so it is enough that there is one of that name.
-  for (const std::u16string& name : names.pipelines) {
-    if (!name.empty() && ob_find_lib_of_group(s, name + u".srp").empty())
-      found.messages.push_back(format_message(err_unresolved_data_object, name));
-  }
+  for (const std::u16string& name : names.pipelines) find_pipeline(s, name, found);
 }
 
 }  // namespace
@@ -118,13 +115,26 @@ void collect_file(ObThis* s, std::u16string_view name, Resources& found) {
   if (!take_file(s, name, found)) add_once(found.messages, format_message(err_unresolved_file, name));
 }
 
-// A name that ends in .vqr is the name of a file. Any other name is searched for in the session's libraries.
+void find_pipeline(ObThis* s, const std::u16string& name, Resources& found) {
+  if (!name.empty() && ob_find_lib_of_group(s, name + u".srp").empty())
+    add_once(found.messages, format_message(err_unresolved_data_object, name));
+}
+
+std::u16string find_data_object(ObThis* s, std::u16string_view name, Resources& found) {
+  if (name.empty()) return {};
+  if (same_name(entry_extension(name), u".vqr")) {
+    collect_file(s, name, found);
+    return {};
+  }
+  const std::u16string library = ob_find_lib_of_group(s, ob_get_qualified_name(name, kind_data_object));
+  if (library.empty()) add_once(found.messages, format_message(err_unresolved_data_object, name));
+  return library;
+}
+
 void ob_collect_data_object(ObThis* s, std::u16string_view name, Resources& found) {
-  if (name.empty()) return;
-  if (same_name(entry_extension(name), u".vqr")) return collect_file(s, name, found);
+  const std::u16string library = find_data_object(s, name, found);
+  if (library.empty()) return;
   const std::u16string entry = ob_get_qualified_name(name, kind_data_object);
-  const std::u16string library = ob_find_lib_of_group(s, entry);
-  if (library.empty()) return found.messages.push_back(format_message(err_unresolved_data_object, name));
   for (const Resources::Entry& known : found.data_objects)
     if (same_name(known.entry, entry)) return;
   found.data_objects.push_back({library, entry});
