@@ -293,8 +293,8 @@ void MaskEdit::describe(Accessible& self) const {
   if (spins_) self.role = "spin button";
   Edit::describe(self);
   // Screen readers say the new text of a field with arrows only when its number has changed. A date or a name has no
-  // number, so the count of changes stands for it.
-  if (!spins_) return;
+  // number, so the count of changes stands for it. In an empty field they would say any number as if it stood there.
+  if (!spins_ || self.value.empty()) return;
   const std::u16string shown = value().value_or(text_);
   if (is_number(shown)) self.number = parse_double(shown);
   else self.number = double(editor_.revision());
