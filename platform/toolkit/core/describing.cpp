@@ -135,6 +135,8 @@ class Describer {
     // A field with arrows has a number, but doesn't tell its limits.
     if (about.number)
       node.value = {*about.number, std::numeric_limits<double>::lowest(), std::numeric_limits<double>::max()};
+    // Only the innermost node has the focus, as the current item of a list.
+    for (int32_t i = node.focused ? parent : -1; i >= 0; i = nodes[i].parent) nodes[i].focused = false;
     nodes.push_back(std::move(node));
     return int32_t(nodes.size() - 1);
   }
