@@ -185,7 +185,8 @@ struct Desktop::State final : MessageSource {
   Ref<Widget> newly_typed_in(const display::Event&) const;  // the window that a key activates; null when one is active
   void activate_by_key(Widget& window, const display::Event&);  // a person types in the window, so it becomes active
   void type(Widget&, std::u16string_view, bool system, uint32_t time);
-  void type_what_waits(Widget& next);  // the characters of the key at work, before `next` gets another key
+  void take_anew(const display::Event& key);  // after a change that the key itself has made
+  void type_what_waits(Widget& next);         // the characters of the key at work, before `next` gets another key
   int32_t deliver_key(Widget&, const Message&, const Input&);
   bool began_elsewhere(const display::Event&, Widget& target);  // the key is held since it went down in another window
   Ref<Widget> key_target() const;
