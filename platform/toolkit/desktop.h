@@ -62,6 +62,9 @@ class Desktop {
   // The number of the word that the person may be typing. There is a new one once the person does anything else, or the
   // focus moves.
   uint32_t word() const;
+  // After so many milliseconds without a key, somebody has stopped typing and has seen the screen: a second, or up to
+  // five for people who need long for each letter.
+  uint32_t pause_of_typing() const;
   uint32_t input_time() const;  // when the current key or mouse event happened; if no input is being handled: now
   Ref<Widget> capture() const;  // the widget that gets all that the mouse does, wherever the pointer is
   void set_capture(Widget*);

@@ -191,6 +191,8 @@ std::optional<Message> Desktop::State::key_message(const display::Event& event) 
   const auto input = std::make_shared<Input>();
   if (down) input->typed = typed_by(code, event.text, with);
   if (down) {
+    const bool is_letter = !input->typed.empty() && input->typed[0] > u' ';
+    if (is_letter && !event.repeated && !letters_press(*target)) note_pace(event, *target);
     begin_deed(asked_by(code, input->typed, with, *target));
     Work::now().deed.presses_nothing = event.repeated || is_of_lost_word(event);
     if (!is_of_word(code, input->typed, with)) {
