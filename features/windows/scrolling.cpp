@@ -9,12 +9,6 @@ namespace {
 namespace f = ids::window;  // the fields of a window
 using ui::Axis;
 
-void shift_controls(ui::Widget& container, Axis axis, int32_t pixels) {
-  if (!pixels) return;
-  if (axis == Axis::horizontal) container.move_children(pixels, 0);
-  else container.move_children(0, pixels);
-}
-
 // How far a bar scrolls, in pixels. If a script says how long a line is, the bar can go on by a hundred such lines.
 // Else it can go on by the designed size, and a line is a hundredth of the visible part.
 ui::ScrollRange range_of(const CtlData& control, Axis axis, ScrollFields fields, int32_t designed) {
@@ -41,14 +35,15 @@ ui::ScrollRange range_of(const CtlData& control, Axis axis, ScrollFields fields,
 void FN_SetupScrollBars(CtlData& control, ScrollFields horizontal, ScrollFields vertical, ui::Size designed) {
   const std::tuple<Axis, ScrollFields, int32_t> bars[] = {{Axis::horizontal, horizontal, designed.width},
                                                           {Axis::vertical, vertical, designed.height}};
+  control.widget->scrolls_children = true;
   // Both bars are shown or hidden before any range is set: a bar takes room, on which the other one's range depends.
   for (const auto& [axis, fields, length] : bars)
     control.widget->set_bar(axis, control.flag(fields.bar) ? ui::Bar::always : ui::Bar::never);
   for (const auto& [axis, fields, length] : bars) {
-    const int32_t before = control.widget->scroll(axis).position;
-    control.widget->set_scroll(axis,
-                               control.flag(fields.bar) ? range_of(control, axis, fields, length) : ui::ScrollRange());
-    shift_controls(*control.widget, axis, before - control.widget->scroll(axis).position);
+    ui::ScrollRange range;
+    if (control.flag(fields.bar)) range = range_of(control, axis, fields, length);
+    control.widget->scroll_to(axis, std::min(range.position, range.last()));
+    control.widget->set_scroll(axis, range);
   }
 }
 
@@ -81,10 +76,7 @@ void set_window_scrolling(CtlData& control, const Field&) {
 
 // The controls have moved while the thumb was dragged, so letting the thumb go (thumb_placed) moves nothing more.
 int32_t scroll_window(CtlData& control, const Message& m) {
-  const Axis axis = m.message == WM_HSCROLL ? Axis::horizontal : Axis::vertical;
-  const int32_t before = control.widget->scroll(axis).position;
   if (ui::scroll_request(m).code != ui::ScrollCode::thumb_placed) control.widget->behave(m);  // scrolls
-  shift_controls(*control.widget, axis, before - control.widget->scroll(axis).position);
   control.widget->update();
   return control.run_message_event(m).value_or(0);
 }

@@ -154,6 +154,9 @@ int32_t resized(WindowRecord& window, const Message& m) {
   // A minimized window has no focus, and may have stayed active: then no activation brings it back.
   const bool active = ui::desktop().active() == window.widget && !window.minimized();
   if (active && !ui::desktop().focus()) FN_RestoreFocusControl(window);
+  // On a small screen, a window from right to left opens without its first fields.
+  const Ref<ui::Widget> focus = ui::desktop().focus();
+  if (active && focus && window.flag(f::righttoleft)) focus->bring_into_sight();
   return window.widget->behave(m);
 }
 

@@ -160,6 +160,7 @@ class Widget : public std::enable_shared_from_this<Widget> {
   uint16_t id = 0;                 // in notices
   bool takes_focus = false;        // a press of the left button gives it the focus, before on_mouse
   bool backdrop = false;           // lines, ovals: it lies behind all siblings that aren't, and takes no input
+  bool scrolls_children = false;   // by the bars at its edges
   bool surrounds = false;          // a group box: it lies behind the siblings whose upper left corner is in it
   bool opaque = true;              // the back colour is filled in before `paint`
   bool outside_client = false;     // it lies on its parent's frame, like a menu bar, and isn't scrolled
@@ -219,6 +220,7 @@ class Widget : public std::enable_shared_from_this<Widget> {
   bool drop_bars(Size lacking);
   bool scroll_to(Axis, int32_t position);      // cuts the position, and calls on_scroll if it has changed
   void move_children(int32_t dx, int32_t dy);  // as scrolling does: they get WM_MOVE only
+  void bring_into_sight();                     // what is around it scrolls, as when it gets the focus
 
   // ---- Painting
   void invalidate(std::optional<Rect> in_client = {});  // painted when the queue is empty; no rectangle: with the frame

@@ -276,6 +276,10 @@ int32_t Desktop::State::deliver_key(Widget& target, const Message& message, cons
   KeyAtWork key(key_at_work, target, message, input);  // until this function ends, `key_at_work` is this key
   const bool has_code = message.wparam != 0;           // a key without a code only types characters
   int32_t result = 0;
+  const bool writes = !key.system && !key.typed.empty() && key.typed[0] >= u' ';
+  // Nobody types unseen. While a list is open, its field stays beside it.
+  const bool has_list = std::ranges::any_of(windows, is_open_popup);
+  if (writes && !grabbed && !has_list) target.bring_into_sight();
   if (has_code) result = Inside::receive(target, message);
   type(target, key.typed, key.system, key.time);
 

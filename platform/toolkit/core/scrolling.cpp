@@ -6,6 +6,22 @@ namespace {
 
 constexpr int32_t lines_a_notch = 3;
 
+// The position nearest to `wanted` at which this part of the contents is in sight or, if it is too long, fills the
+// room.
+int32_t position_showing(int32_t start, int32_t length, int32_t room, int32_t wanted) {
+  const auto [first, last] = std::minmax({start, start + length - room});
+  return std::clamp(wanted, first, last);
+}
+
+// Where the lines begin that people read: their labels stand there.
+int32_t reading_start(const Widget& w, Axis axis) {
+  if (axis == Axis::vertical || !w.right_to_left()) return 0;
+  int32_t end = 0;
+  for (const Ref<Widget>& child : Inside::children(w))
+    if (child->visible() && !child->outside_client) end = std::max(end, child->bounds().right());
+  return w.scroll(axis).position + end - w.client().width;
+}
+
 void damage_bar(Widget& w, Axis axis) {
   if (const Scroller* bar = Inside::placed_scroller(w, axis)) Inside::damage(w, bar->bounds);
 }
@@ -76,9 +92,11 @@ bool Widget::drop_bars(Size lacking) {
 
 bool Widget::scroll_to(Axis axis, int32_t position) {
   position = std::clamp(position, 0, scroll(axis).last());
-  if (position == scroll(axis).position) return false;
+  const int32_t way = scroll(axis).position - position;
+  if (!way) return false;
   extras_->scrollers[int(axis)].range.position = position;
   damage_bar(*this, axis);
+  if (scrolls_children) move_children(axis == Axis::horizontal ? way : 0, axis == Axis::vertical ? way : 0);
   on_scroll(axis, position);
   return true;
 }
@@ -120,6 +138,38 @@ void Inside::hover_bars(Widget& w, Hit hit) {
   auto& [across, down] = w.extras_->scrollers;
   if (across.hover(hit == Hit::hscroll)) damage_bar(w, Axis::horizontal);
   if (down.hover(hit == Hit::vscroll)) damage_bar(w, Axis::vertical);
+}
+
+// Scrolls all that is around the widget until that, or what has the focus in it, can be seen, with as much as fits of
+// the sheet or group in which it is.
+void Widget::bring_into_sight() {
+  // What somebody presses mustn't move away.
+  if (state().queue->key_down(key_left_button) || state().queue->key_down(key_right_button)) return;
+  Ref<Widget> within = desktop().focus();
+  if (!within || !contains(*within)) within = ref();
+  Rect place = within->client();
+  // Of a text that is larger than the room, people have to see what is around the caret.
+  const Rect caret = within->extras_ && within->extras_->caret ? *within->extras_->caret : Rect();
+  if (place.intersects(caret)) place = place.intersection(grown(caret, {200, 40, 200, 40}));
+
+  for (Ref<Widget> around; (around = within->parent()); within = around) {
+    place = place.moved(within->to_screen({}) - around->to_screen({}));
+    for (const Axis axis : {Axis::horizontal, Axis::vertical}) {
+      const ScrollRange now = around->scroll(axis);
+      if (!around->scrolls_children || !now.last() || contains(*around)) continue;
+      const auto showing = [&](Rect r, int32_t wanted) {
+        if (axis == Axis::horizontal) return position_showing(now.position + r.x, r.width, now.page, wanted);
+        return position_showing(now.position + r.y, r.height, now.page, wanted);
+      };
+      if (showing(place, now.position) == now.position) continue;
+      around->scroll_to(axis, showing(place, showing(within->bounds(), reading_start(*around, axis))));
+      const int32_t way = now.position - around->scroll(axis).position;
+      place = axis == Axis::horizontal ? place.moved(way, 0) : place.moved(0, way);
+    }
+    // Of a cell's editor that waits outside its grid, the grid is to be seen.
+    place = place.intersection(around->client());
+    if (place.empty()) place = around->client();
+  }
 }
 
 // From the press until the release, a tracker moves the thumb or repeats the step. The functions given to the tracker

@@ -21,6 +21,7 @@ uint32_t handle_of(const Ref<Window>& sheet) { return sheet ? sheet->handle() : 
 MdiClient::MdiClient() {
   set_back_color(look::workspace);
   set_border(Border::lowered);
+  scrolls_children = true;
 }
 
 // The border is only an empty strip around the sheets.
@@ -87,6 +88,7 @@ void MdiClient::change_active(const Ref<Window>& next) {
   if (frame_is_active() && !overtaken() && !holds_focus) next->focus();
   if (!overtaken()) next->send(WM_MDIACTIVATE, from, int32_t(to));
   fit_bars();
+  if (!overtaken()) next->bring_into_sight();
 }
 
 void MdiClient::activate(Window& sheet) {
@@ -315,22 +317,12 @@ void MdiClient::fit_bars() {
 
   const Rect all = room.united(used);
   const Rect before = client();
-  scrolled_ = {-all.x, -all.y};
   fitting_ = true;  // a new or hidden bar calls `restyled`, which mustn't call this again
   constexpr int32_t line = Scroller::thickness;
-  set_scroll(Axis::horizontal, {.total = all.width, .page = room.width, .position = scrolled_.x, .line = line});
-  set_scroll(Axis::vertical, {.total = all.height, .page = room.height, .position = scrolled_.y, .line = line});
+  set_scroll(Axis::horizontal, {.total = all.width, .page = room.width, .position = -all.x, .line = line});
+  set_scroll(Axis::vertical, {.total = all.height, .page = room.height, .position = -all.y, .line = line});
   fitting_ = false;
   if (maximized && client() != before) top->set_bounds(top->bounds_when(State::maximized));
-}
-
-// Scrolling moves the sheets themselves, since their bounds count from the corner of the client area.
-void MdiClient::on_scroll(Axis axis, int32_t position) {
-  int32_t& scrolled = axis == Axis::horizontal ? scrolled_.x : scrolled_.y;
-  const int32_t way = scrolled - position;
-  scrolled = position;
-  if (axis == Axis::horizontal) move_children(way, 0);
-  else move_children(0, way);
 }
 
 // ---- Messages that scripts can send

@@ -45,7 +45,6 @@ class MdiClient : public Widget {
   void paint_frame(Canvas&) override;
   bool on_key(Key) override;
   void on_focus(bool) override;
-  void on_scroll(Axis, int32_t position) override;
   int32_t on_other(const Message&) override;
 
  private:
@@ -59,7 +58,6 @@ class MdiClient : public Widget {
   std::weak_ptr<Window> active_;
   Ref<void> keys_;            // the watcher that calls take_key
   int32_t cascade_step_ = 0;  // the step of the cascade for the next new sheet
-  Point scrolled_;            // the positions of the scroll bars
   bool fitting_ = false;      // true while fit_bars sets the ranges
 };
 
