@@ -45,7 +45,7 @@ void TextEditor::configure(const Options& options) {
   metrics_.height = std::max(metrics_.height, 1);
   paragraphs_ = split(0, text_.size(), /*last=*/true);
   top_ = {paragraph_of(top), 0};
-  hidden_ = 0;
+  left_ = 0;
   keep_top_in_text();
 }
 
@@ -57,7 +57,7 @@ void TextEditor::set_text(std::u16string_view text) {
   undo_.clear();
   redo_.clear();
   top_ = {};
-  hidden_ = 0;
+  left_ = 0;
   select(0, 0);
 }
 
