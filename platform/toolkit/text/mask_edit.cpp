@@ -68,6 +68,7 @@ void MaskEdit::keep_time() {
 void MaskEdit::text_changed() {
   text_ = with_blanks(editor_.text());
   if (mask_->is_empty(editor_.text())) text_.clear();
+  if (runs_from_right() != editor_.options().right_to_left) restyled();
   const auto known = mask_->reads_whole() ? value() : std::nullopt;
   if (!known || known->empty()) return;
   text_ = mask_->show(*known);
