@@ -121,7 +121,7 @@ void add_compile_error(ObThis* session, uint32_t message, std::u16string_view ar
                {compile_no_file, u"'%s' can't be opened, read or written"},
                {compile_no_scan, u"the source of '%s' can't be read"},
                {compile_reference_argument, u"'%s' is passed by reference and has no value before it runs"},
-               {compile_not_declared, u"'%s' is declared by no ancestor"}};
+               {compile_not_declared, u"no ancestor declares '%s'"}};
   Context& context = contexts[session];
   CompileError error{
       .library = context.library, .file = context.file, .number = message, .warning = message == compile_not_declared};

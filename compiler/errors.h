@@ -17,7 +17,7 @@ inline std::u16string fields_of(std::u16string_view type) { return u"{" + std::u
 
 // For `event long told`, with the result and the event's name.
 inline constexpr std::u16string_view result_without_type =
-    u"the result of an event stands behind 'type': event type %s %s";
+    u"the result of an event comes after 'type': event type %s %s";
 
 class Errors {
  public:

@@ -87,7 +87,8 @@ Type Checker::any_call(Expr*& e) {
   // Objects of other systems don't declare their functions, so the call says which arguments they may change.
   const auto automation = model_.find_class(names_.name_of(u"omobject"));
   if (!is_outside_member(*e) || !automation || !model_.descends(e->binding->target->owner, *automation)) {
-    errors_.add(e->place.line, u"'ref' stands only in calls of an oleobject; other functions declare it themselves");
+    errors_.add(e->place.line,
+                u"'ref' is only written in calls of an oleobject; other functions declare it themselves");
     return type_unknown;
   }
   for (const size_t i : marked) {
@@ -149,7 +150,7 @@ Type Checker::called_object(Expr& e) {
     if (e.left->name) {  // super(ANCESTOR)
       const auto named = model_.find_class(e.left->name);
       if (!named || object.is_void() || !model_.descends(object, *named)) {
-        errors_.add(e.place.line, u"'%s' is no ancestor of this object", e.left->name->text);
+        errors_.add(e.place.line, u"'%s' isn't an ancestor of this object", e.left->name->text);
         return type_unknown;
       }
       object = *named;
@@ -418,7 +419,7 @@ bool Checker::date_literal(Expr*& e) {
   const bool depends_on_order = date && datetime_parse(ignored, text->text, kind);
   if (depends_on_order) return false;
   const char16_t* const message =
-      date ? u"\"%s\" is no date; write date(\"2004-3-5\")" : u"\"%s\" is no time; write time(\"9:05:03\")";
+      date ? u"\"%s\" isn't a date; write date(\"2004-3-5\")" : u"\"%s\" isn't a time; write time(\"9:05:03\")";
   errors_.add(e->place.line, message, text->text);
   e->type = type_unknown;
   return true;

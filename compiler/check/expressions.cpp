@@ -196,17 +196,17 @@ Type Checker::value(Expr*& e, const Type* wanted) {
       if (!in_object(*e, u"'parent'")) break;
       type = model_.enclosing(model_.self());
       if (type.is_void()) {
-        errors_.add(e->place.line, u"there is no object around this one, so 'parent' means nothing here");
+        errors_.add(e->place.line, u"this object isn't within another one, so it has no 'parent'");
         type = type_unknown;
       }
       break;
-    case Expr::ancestor: errors_.add(e->place.line, u"'super' stands only in front of a function or event"); break;
+    case Expr::ancestor: errors_.add(e->place.line, u"'super' is only allowed in front of a function or event"); break;
     case Expr::member: type = member(*e, is_written); break;
     case Expr::index: type = item(*e, is_written); break;
     case Expr::call:
       type = any_call(e);
       if (type.is_void()) {
-        errors_.add(e->place.line, u"'%s' has no result that could be used here", e->name->text);
+        errors_.add(e->place.line, u"'%s' doesn't return a value, so it can't be used here", e->name->text);
         type = type_unknown;
       }
       break;
@@ -254,7 +254,7 @@ Type Checker::creation(Expr& e) {
   const Type type = declared({.place = e.place, .name = e.name}, /*bounds=*/{});
   if (!type.known()) return type;
   if (type.is_object() && !type.structure) return type;
-  const char16_t* why = u"'%s' is no class of objects that could be created";
+  const char16_t* why = u"'%s' isn't a class, so 'create' can't make an object of it";
   if (type.structure) why = u"'%s' needs no 'create': its variables have their object from the start";
   errors_.add(e.place.line, why, e.name->text);
   return type_unknown;
@@ -337,7 +337,7 @@ Type Checker::unknown_name(Expr& e) {
     errors_.add(e.place.line, u"there is no '%s'; a minus needs blanks around it: %s - %s", text, text.substr(0, dash),
                 text.substr(dash + 1));
   } else if (text == u"null") {
-    errors_.add(e.place.line, u"null is no value: setnull(x) makes a variable null, and isnull(x) asks");
+    errors_.add(e.place.line, u"null isn't a value: setnull(x) makes a variable null, and isnull(x) tests for it");
   } else {
     errors_.add(e.place.line, u"there is no variable, field or value '%s'", text);
   }
@@ -354,8 +354,9 @@ Type Checker::use_field(Expr& e, Binding& binding, const Field& field) {
 
 Type Checker::no_object(const Expr& e, const Type& given, const char16_t* members) {
   if (given.is_any()) {
-    errors_.add(e.place.line,
-                u"assign this value to a variable of its class first: what is in an any is known only when it runs");
+    errors_.add(
+        e.place.line,
+        u"assign this value to a variable of its class first: what an any holds isn't known until the script runs");
   } else {
     errors_.add(e.place.line, u"%s has no %s: '%s' can't follow it", type_text(given), members, e.name->text);
   }
@@ -389,11 +390,12 @@ Type Checker::item(Expr& e, bool is_written) {
   if (!array.known()) return array;
   if (is_outside_member(*e.left)) return type_any;
   if (array.is_any()) {
-    errors_.add(e.place.line, u"assign this value to an array first: what is in an any is known only when it runs");
+    errors_.add(e.place.line,
+                u"assign this value to an array first: what an any holds isn't known until the script runs");
     return type_unknown;
   }
   if (!array.is_array) {
-    errors_.add(e.place.line, u"%s is no array", type_text(array));
+    errors_.add(e.place.line, u"%s isn't an array", type_text(array));
     return type_unknown;
   }
   size_t dimensions = std::max<size_t>(array.bounds.size(), 1);

@@ -205,7 +205,7 @@ void GroupCompiler::write_made_events() {
     type.modules.entries[prototype.module].node.flags |= without_text;
     write_made(made.place, made.text, /*line=*/1, *ob_fetch_routine(type, prototype.routine), errors);
     for (const Errors::Item& error : errors.items)
-      errors_.add(/*line=*/1, u"'%s' can't make its parts: %s", made.place.name(), error.text);
+      errors_.add(/*line=*/1, u"the parts of '%s' can't be created: %s", made.place.name(), error.text);
   }
 }
 

@@ -136,7 +136,7 @@ void GroupCompiler::set_property(const ClassPlace& type, Property& property) {
   const Name name = property.path[0];
   if (property.path.size() > 1) {
     if (!is_a(type, u"structure")) parts_.push_back({type, &property});
-    else errors_.add(property.place.line, u"a structure can't give first values to the fields of its parts");
+    else errors_.add(property.place.line, u"a structure can't set initial values for the fields of its parts");
     return;
   }
   const Field* field = model_.find_field(model_.type_of(type), name);
@@ -154,7 +154,8 @@ void GroupCompiler::set_property(const ClassPlace& type, Property& property) {
   const uint16_t index = redeclared_field(s_, type, name->text);
   // The properties of a rich text have no stored first values, but keep what code sets before the control is shown.
   if (index == no_entry && is_a(type, u"richtextedit")) parts_.push_back({type, &property});
-  else if (index == no_entry) errors_.add(property.place.line, u"'%s' can't be given another first value", name->text);
+  else if (index == no_entry)
+    errors_.add(property.place.line, u"'%s' can't be given another initial value", name->text);
   else ob_set_field_init_value(type, index, *value);
   ot_free_out_node(s_, *value);
 }
@@ -182,7 +183,7 @@ std::optional<OBDATA> GroupCompiler::first_value(Expr& given, const Type& type) 
   if (not_constant) {
     if (errors_.count() == errors_before)
       errors_.add(not_constant->place.line,
-                  u"a first value is a literal, a constant or a list of these; compute others in 'constructor'");
+                  u"an initial value is a literal, a constant or a list of these; compute others in 'constructor'");
     return std::nullopt;
   }
   const uint16_t item_group = type.is_class() ? type.group : no_group;
@@ -298,7 +299,7 @@ uint16_t GroupCompiler::declare_event_script(const ClassPlace& type, const Proto
   if (header.token && ob_resolve_type_name(s_, group_, header.name->text) != no_class) {
     errors_.add(header.place.line, result_without_type, header.name->text, header.token->text);
   } else if (header.token) {  // the system event would never run this event
-    errors_.add(header.place.line, u"'event %s %s' belongs into the type block; its script begins with 'event %s'",
+    errors_.add(header.place.line, u"'event %s %s' belongs in the type block; its script begins with 'event %s'",
                 header.name->text, header.token->text, header.name->text);
   } else if (!header.has_parameters && !header.has_result && warns_of_undeclared()) {
     errors_.warn(header.place.line, u"%s has no event '%s'; if a new one is meant, write 'event %s ()'", type.name(),
@@ -312,7 +313,7 @@ void GroupCompiler::declare_script(Piece& piece) {
   const Prototype& header = piece.script->header;
   model_.set_self(piece.place);
   if (std::ranges::count(header.parameters, Parameter::open_list, &Parameter::mode))
-    errors_.add(header.place.line, u"a script can't take '...', only an external function; give it an array of any");
+    errors_.add(header.place.line, u"only an external function can take '...'; give a script an array of any");
   if (header.event) {
     piece.prototype = declare_event_script(piece.place, header);
   } else {

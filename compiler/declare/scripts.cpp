@@ -23,7 +23,7 @@ void GroupCompiler::check_structure(const Piece& piece) {
   const Type type = model_.type_of(piece.place);
   std::vector<Type> seen;
   if (piece.type && type.structure && contains(type, type, seen))
-    errors_.add(piece.type->place.line, u"'%s' holds itself, so it would have no end; an array [] of it can be a field",
+    errors_.add(piece.type->place.line, u"'%s' can't contain itself; give it an array [] of its own type instead",
                 piece.type->name->text);
 }
 

@@ -152,7 +152,7 @@ CodeWriter::Hold CodeWriter::use_outside_member(Expr& e, const char* function, E
   given.push_back({value ? type_any : type_boolean});
   const Target* target = model_.find_routine(owner, names_.name_of(function), given).target;
   if (!target) {
-    errors_.add(e.place.line, u"%s can't do this with '%s'", check_.type_text(owner), member.name->text);
+    errors_.add(e.place.line, u"%s doesn't support this for '%s'", check_.type_text(owner), member.name->text);
     return Hold::word;
   }
   push(*member.left, owner);

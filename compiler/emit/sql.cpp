@@ -136,7 +136,7 @@ void CodeWriter::sql_declare(const SqlStatement& s) {
 // first one refers.
 void CodeWriter::sql_select(SqlStatement& s) {
   if (s.outputs.empty()) {
-    errors_.add(s.place.line, u"this select has no 'into' and variables with a colon for what it finds: into :name");
+    errors_.add(s.place.line, u"this select needs 'into' and variables with a colon to put its results in: into :name");
     return;
   }
   SqlRecord outer;
@@ -225,7 +225,7 @@ void CodeWriter::sql_open(SqlStatement& s, const Cursor& cursor) {
   if (executes && !procedure) return errors_.add(s.place.line, u"'%s' is a cursor: 'open' opens it", s.cursor->text);
   if (!cursor.dynamic) {
     if (!s.inputs.empty() || s.descriptor) {
-      errors_.add(s.place.line, u"'%s' takes its values from its declaration, so 'using' has no meaning here",
+      errors_.add(s.place.line, u"'%s' takes its values from its declaration, so it can't have 'using' here",
                   s.cursor->text);
       return;
     }

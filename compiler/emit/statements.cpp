@@ -307,7 +307,7 @@ bool CodeWriter::check_for_loop(ForLoop& s, Type& range) {
     return false;
   };
   if (type.known() && (!type.is_numeric() || set_by_call(*s.variable))) {
-    refuse(u"'%s' can't count: it is %s, not a variable with a number");
+    refuse(u"'%s' can't be the counter of a loop: it is %s, not a numeric variable");
     type = type_unknown;
   }
   range = type;
@@ -321,13 +321,13 @@ bool CodeWriter::check_for_loop(ForLoop& s, Type& range) {
     // Conversion cuts off what the type can't hold. Counting down may end below 0, also for a variable without a sign.
     Constant held = *last;
     check_.convert(held, last->whole < 0 ? range : type);
-    if (held.whole != last->whole) return refuse(u"'%s' is %s and can't hold the last value of the loop");
+    if (held.whole != last->whole) return refuse(u"'%s' is %s and can't hold the end value of the loop");
   }
   Expr* converted = s.last;
-  bool ok = s.last->type.known() && check_.value_for(converted, range, u"the last value of the loop");
+  bool ok = s.last->type.known() && check_.value_for(converted, range, u"the end value of the loop");
   // What isn't known to be whole, or to fit, is converted when the loop begins.
   if (last || !type.is_whole()) s.last = converted;
-  ok &= check_.value_for(s.first, type, u"the first value of the loop");
+  ok &= check_.value_for(s.first, type, u"the start value of the loop");
   ok &= check_.value_for(s.by, type.is_whole() ? Type(type_longlong) : type, u"'step'");
   if (!ok || !type.is_whole()) return ok;
   if (s.by->constant && !s.by->constant->whole) return refuse(u"'%s' is %s, so this step is 0 and the loop never ends");
@@ -606,13 +606,13 @@ void CodeWriter::leave_tries(size_t down_to) {
 void CodeWriter::leave_loop(const Statement& s) {
   const bool exit = s.kind == Statement::exit_loop;
   if (loops_.empty()) {
-    errors_.add(s.line, u"'%s' stands only in a loop", exit ? u"exit" : u"continue");
+    errors_.add(s.line, u"'%s' is only allowed in a loop", exit ? u"exit" : u"continue");
     return;
   }
   const LoopScope& loop = loops_.back();
   for (size_t i = loop.tries; i < tries_.size(); ++i) {
     if (!tries_[i].in_finally) continue;
-    errors_.add(s.line, u"a 'finally' part can't be left by '%s'", exit ? u"exit" : u"continue");
+    errors_.add(s.line, u"'%s' can't leave a 'finally' part", exit ? u"exit" : u"continue");
     return;
   }
   leave_tries(loop.tries);
@@ -621,7 +621,7 @@ void CodeWriter::leave_loop(const Statement& s) {
 
 void CodeWriter::return_statement(ReturnStatement& s) {
   if (std::ranges::any_of(tries_, &TryScope::in_finally)) {
-    errors_.add(s.line, u"a 'finally' part can't be left by 'return'");
+    errors_.add(s.line, u"'return' can't leave a 'finally' part");
     if (s.value) check_.value(s.value);
     return;
   }
@@ -659,7 +659,7 @@ void CodeWriter::catch_clause(CatchClause& clause, PCode::Label end) {
   const PCode::Label next = code_.label();
   Type type = clause.name ? check_.declared(clause.type, /*bounds=*/{}) : Type(type_unknown);
   if (type.known() && !can_be_thrown(type)) {
-    errors_.add(clause.place.line, u"'%s' is no exception, so it can't be caught", clause.type.name->text);
+    errors_.add(clause.place.line, u"'%s' isn't an exception, so it can't be caught", clause.type.name->text);
     type = type_unknown;
   }
   const size_t locals = check_.locals.size();

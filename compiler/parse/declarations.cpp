@@ -52,7 +52,7 @@ Bounds Parser::bounds() {
       dimension.upper = bound();
     }
     if (dimension.lower > dimension.upper)
-      stop(last_line_, u"the bounds %d to %d hold nothing: the greater one stands last", dimension.lower,
+      stop(last_line_, u"the bounds %d to %d hold nothing: the greater one must come last", dimension.lower,
            dimension.upper);
     items *= dimension.extent();
     if (items > max_items) stop(last_line_, u"this array has more than %llu items", max_items);
@@ -242,7 +242,7 @@ Prototype Parser::header(bool external) {
     p.result = type_name();
     if (at(Tok::open_round)) {
       declaring_ = p.result.name;
-      stop(last_line_, u"the type of a function's result stands before its name; one without a result is a subroutine");
+      stop(last_line_, u"a function has the type of its result before its name; without a result it is a subroutine");
     }
     if (at(Tok::open_square)) stop(last_line_, u"a function can't return an array; return any, or use a ref parameter");
   } else if (!accept(Tok::kw_subroutine)) {
@@ -427,7 +427,7 @@ void Parser::type_line(TypeDeclaration& type, Variable& section, std::vector<Var
     return;
   }
   if (at(Tok::kw_function) || at(Tok::kw_subroutine))
-    stop(look().line, u"functions stand below their type: 'end type' comes first");
+    stop(look().line, u"functions come after their type: 'end type' must come first");
   variable_list(fields, v);
   end_statement(u"',', '=', 'get', 'set' or the end of the line");
 }

@@ -11,7 +11,7 @@ Parser::Parser(NameTable& names, Errors& errors, Arena& arena, std::u16string_vi
 
 Parser::Nesting::Nesting(Parser& parser) : depth(parser.depth_) {
   constexpr int max_depth = 200;
-  if (depth >= max_depth) parser.stop(parser.look().line, u"this is nested too deeply: compute parts of it before");
+  if (depth >= max_depth) parser.stop(parser.look().line, u"this is nested too deeply: compute parts of it first");
   ++depth;
 }
 

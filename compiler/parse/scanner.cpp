@@ -273,7 +273,7 @@ void Scanner::scan_sign(Token& t) {
   t.kind = Tok::error;
   t.problem = u"this character has no meaning here";
   if (c == u'!' && following == u'=') t.problem = u"write <> for values that differ";
-  if (c == u'&') t.problem = u"& carries a statement on to the next line, so nothing may follow it on its own";
+  if (c == u'&') t.problem = u"& continues a statement on the next line, so nothing may follow it on this one";
 }
 
 std::u16string text_value(std::u16string_view literal, char16_t& bad) {

@@ -270,7 +270,7 @@ void SqlReader::declare() {
   } else {
     s_.staging = p_.reference();
     if (p_.at_word(u"using"))
-      p_.stop(p_.look().line, u"such a cursor has the connection of 'prepare': prepare sqlsa from :text using ...");
+      p_.stop(p_.look().line, u"such a cursor uses the connection of 'prepare': prepare sqlsa from :text using ...");
     end();
   }
   s_.declaration = p_.arena_.text(text_.substr(s_.place.at, at_ - s_.place.at));

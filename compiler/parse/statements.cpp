@@ -63,7 +63,7 @@ bool Parser::ends_body() {
       case Tok::kw_finally: errors_.add(line, u"%s without a 'try' before it", found()); break;
       case Tok::kw_end:
         if (!open_.empty()) return true;  // close_block() reports the wrong word behind this `end`
-        errors_.add(line, u"%s closes nothing", found_end());
+        errors_.add(line, u"there is nothing for %s to end", found_end());
         break;
       default: return false;
     }
@@ -180,9 +180,10 @@ bool Parser::if_in_one_line(IfStatement& s) {
   try {
     s.then = simple_statement();
     if (at(Tok::kw_else) || at(Tok::kw_elseif))
-      stop(look().line, u"an 'if' in one line has no 'else': give each part lines of its own, and 'end if'");
+      stop(look().line,
+           u"an 'if' on one line can't have an 'else': put each part on a line of its own, and add 'end if'");
     if (at(Tok::kw_end) && at_word(u"if", 1)) {
-      errors_.add(look().line, u"an 'if' in one line has no 'end if'");
+      errors_.add(look().line, u"an 'if' on one line has no 'end if'");
       skip_statement();
       return true;
     }
@@ -255,7 +256,7 @@ Statement* Parser::for_loop() {
   try {
     s->variable = node(Expr::named, place());
     s->variable->name = need_name(u"the variable that counts");
-    need(Tok::equal, u"'=' and the first value");
+    need(Tok::equal, u"'=' and the start value");
     s->first = expression();
     need_word(u"to");
     s->last = expression();
@@ -362,7 +363,7 @@ Statement* Parser::simple_statement() {
   // No declaration and no expression has three names in a row, except for `create using NAME`, which makes an object.
   const bool three_names = look().name && look(1).name && look(2).name;
   if (three_names && !at_word(u"using", 1) && std::ranges::count(data_definitions, look().name->text))
-    stop(line, u"SQL that begins with '%s' is run as a text: execute immediate :text;", look().name->text);
+    stop(line, u"SQL that begins with '%s' must be run as a text: execute immediate :text;", look().name->text);
   if (at_declaration()) return declaration();
   return assignment_or_call();
 }
@@ -439,8 +440,8 @@ Statement* Parser::assignment_or_call() {
     default: {
       if (target->kind == Expr::named) {
         const std::u16string& name = target->name->text;
-        if (name == u"break") stop(line, u"'break' is no statement: 'exit' leaves a loop");
-        stop(line, u"'%s' is no statement: expected '=', '(' or a name after it", name);
+        if (name == u"break") stop(line, u"'break' isn't a statement: use 'exit' to leave a loop");
+        stop(line, u"'%s' isn't a statement: expected '=', '(' or a name after it", name);
       }
       if (target->kind == Expr::member) expected(u"'=' or '('");
       if (target->kind != Expr::call) expected(u"'='");

@@ -186,9 +186,10 @@ Blob blob_of(db::Connection& connection, const Definition& d, const db::Column& 
     blob.keylist += column.name;
   }
   if (blob.table.empty() || blob.keylist.empty()) {
-    throw Failure{columns_differ,
-                  format_text(u"\"%s\" is a blob, and is read by the key of its row, which the statement doesn't give",
-                              found.name)};
+    throw Failure{
+        columns_differ,
+        format_text(u"\"%s\" is a blob, and is read by the key of its row, which the statement doesn't return",
+                    found.name)};
   }
   blob.source = define_column(connection, found);
   blob.source.name = written_name(connection, found.origin);

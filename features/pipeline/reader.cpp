@@ -113,7 +113,7 @@ std::u16string Reader::value() {
   std::u16string value;
   bool quoted = false;
   for (;; at_++) {
-    if (at_ == text_.size()) fail(u"the text ends within this value");
+    if (at_ == text_.size()) fail(u"the text ends in the middle of this value");
     char16_t c = text_[at_];
     const bool ends_value = c == u',' || c == u')';
     if (ends_value && !quoted) break;
@@ -176,7 +176,7 @@ Column Reader::column(bool of_blob) {
   while (next_attribute()) {
     if (is(u"type")) {
       const auto found = std::ranges::find(type_words, to_lower(value()), &TypeWord::word);
-      if (found == type_words.end()) fail(u"this is no type of a column");
+      if (found == type_words.end()) fail(u"this isn't a type for a column");
       column.type = found->type;
     } else if (is(u"dbtype")) column.dbtype = filled_value();
     else if (is(u"name")) column.name = filled_value();
@@ -225,7 +225,7 @@ Parameter Reader::parameter() {
   blamed_ = comma + 1;
   const std::u16string_view type = without_trailing_spaces(text_.substr(blamed_, end - blamed_));
   const auto* found = std::ranges::find_if(parameter_words, [&](auto word) { return same_name(word, type); });
-  if (found == std::end(parameter_words)) fail(u"the type of an argument is expected right behind the comma");
+  if (found == std::end(parameter_words)) fail(u"the type of an argument is expected right after the comma");
   at_ = end + 1;
   // Single values have odd codes, and the code of an array comes right behind that of its items.
   const auto code = int(found - parameter_words) + 1;

@@ -214,7 +214,7 @@ std::u16string Clocks::doubt(db::Connection& connection, const DateTime& moment)
   if (is_new) known->second = connection.comes_twice(moment);
   if (!known->second) return {};
   char16_t text[32];
-  return format_text(u"The clocks show %s twice, and it can't be known which of the two moments this is",
+  return format_text(u"The clocks show %s twice, so it isn't clear which of the two moments is meant",
                      std::u16string_view(text, db::write_datetime(moment, text)));
 }
 

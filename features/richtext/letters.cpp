@@ -214,7 +214,7 @@ void Letters::count_pages() {
 std::optional<print::PageRange> Letters::pages_in(const std::u16string& range) {
   const std::optional<print::PageRange> wanted = print::PageRange::read(range);
   if (!wanted) {
-    store_.fail(u"'%s' is no range of pages", range);
+    store_.fail(u"'%s' isn't a range of pages", range);
     return {};
   }
   if (range.empty()) return wanted;  // all pages, which needn't be counted

@@ -71,7 +71,7 @@ LibraryNames library_names(std::string_view list) {
   LibraryNames names;
   for (size_t at = 0; at <= list.size();) {
     const size_t stop = std::min(list.find(':', at), list.size());
-    if (stop == at) throw CommandError("'" + std::string(list) + "' is no list of libraries");
+    if (stop == at) throw CommandError("'" + std::string(list) + "' isn't a list of libraries");
     names.push_back(to_utf16(list.substr(at, stop - at)));
     at = stop + 1;
   }
@@ -127,7 +127,7 @@ void SourceFiles::add(const std::string& path, const std::u16string& library) {
     }
     if (compiled_entry_name(file.name).empty() && !is_definition(file.name))
       throw CommandError(file.path + ": '" + to_utf8(file.name) +
-                         "' is no source: a name, then .sra .srw .sru .srm .srs .srf .srd or .srp");
+                         "' isn't a source: its name must end in .sra .srw .sru .srm .srs .srf .srd or .srp");
   }
 }
 

@@ -43,11 +43,11 @@ int compile_command(Words words) {
     }
 
     // Every other word is a file for the library that was named last.
-    if (output.empty()) throw CommandError("kx compile: first comes -o LIBRARY");
+    if (output.empty()) throw CommandError("kx compile: -o LIBRARY must come first");
     ++given;
     if (is_other_file(word)) {
       ++left_out;
-      std::fprintf(stderr, "%s: no source, left out\n", word.c_str());
+      std::fprintf(stderr, "%s: not a source, left out\n", word.c_str());
     } else {
       files.add(word, output);
     }

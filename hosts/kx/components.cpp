@@ -44,7 +44,7 @@ void register_file(const std::string& path) {
   if (!bytes) throw CommandError(path + ": can't be read");
   if (bytes->starts_with("\177ELF")) return register_library(path);
   const std::u16string text = settings_text(*bytes);
-  if (!text.starts_with(u"REGEDIT4")) throw CommandError(path + ": is neither a library nor begins with REGEDIT4");
+  if (!text.starts_with(u"REGEDIT4")) throw CommandError(path + ": isn't a library, and doesn't begin with REGEDIT4");
   if (!registry().import(text)) throw CommandError(path + ": has a wrong line, or the registry can't be written");
 }
 
@@ -67,7 +67,7 @@ int register_command(Words words) {
 }
 
 int members_command(Words words) {
-  if (words.size() != 1) throw CommandError("kx members: the name of a registered class, please");
+  if (words.size() != 1) throw CommandError("kx members: the name of a registered class is needed");
   const CLSID id = class_named(words[0]);
   const auto print = [](const OLECHAR* line, void*) { std::printf("%s\n", to_utf8(line).c_str()); };
   for (const int32_t kind : {KXOLE_PROPERTIES, KXOLE_FUNCTIONS, KXOLE_EVENT_DECLARATIONS}) {
@@ -136,7 +136,8 @@ int serve_command(Words words) {
   // forgotten.
   const bool is_address = words.size() == 1 && (std::strchr(words[0], ':') || std::isdigit(uint8_t(*words[0])));
   if (is_address || (words.size() > 1 && !running)) return serve_application(words);
-  if (words.empty()) throw CommandError("kx serve: a registered class, or an address, libraries and an application");
+  if (words.empty())
+    throw CommandError("kx serve: a registered class is needed, or an address, libraries and an application");
 
   await_end();
   const uint32_t cookie = offer(words.back(), running);

@@ -22,7 +22,8 @@ int dump_trace_file(const std::string& path) {
   switch (dump(path.c_str(), stdout)) {
     case TraceResult::success: return 0;
     case TraceResult::open_error: throw CommandError(path + " can't be read");
-    case TraceResult::invalid_format: throw CommandError(path + " is no trace; of a library, name an entry");
+    case TraceResult::invalid_format:
+      throw CommandError(path + " isn't a trace; for a library, also give the name of an entry");
     case TraceResult::read_error: throw CommandError(path + " is damaged");
     default: return 1;
   }
@@ -42,7 +43,7 @@ std::optional<std::u16string> text_of(const Library& library, std::u16string_vie
 
 int dump_command(Words words) {
   if (words.size() == 1) return dump_trace_file(words[0]);
-  if (words.size() != 2) throw CommandError("kx dump: a library and the name of an entry, or a trace, please");
+  if (words.size() != 2) throw CommandError("kx dump: a library and the name of an entry are needed, or a trace");
   publish_builtin_library();  // from now on, the built-in classes can be read like a library
   const Library library(words[0]);
   const std::u16string entry = to_utf16(words[1]);
@@ -61,7 +62,7 @@ int dump_command(Words words) {
 
   constexpr SessionMode as_for_a_run = SessionMode::deployed;
   const GroupResult group = ob_read_group(library, entry, as_for_a_run);
-  if (!group.group) throw CommandError(std::string(words[1]) + " is no compiled entry, or it is damaged");
+  if (!group.group) throw CommandError(std::string(words[1]) + " isn't a compiled entry, or it is damaged");
   // Code mentions the built-in classes only by their numbers. Their own group has the names.
   const GroupResult builtin = ob_read_group(Library(to_utf8(builtin_library)), builtin_group, as_for_a_run);
   std::fputs(dump_group(*group.group, DumpLevel::code, builtin.group.get()).c_str(), stdout);

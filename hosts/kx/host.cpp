@@ -5,7 +5,7 @@
 namespace kx {
 
 int host_command(Words words) {
-  if (words.size() < 2 || words.size() > 3) throw CommandError("kx host: an address and a folder, please");
+  if (words.size() < 2 || words.size() > 3) throw CommandError("kx host: an address and a folder are needed");
   use_memory_sparingly();
   using Serve = int (*)(const char* address, const char* folder, const char* settings);
   const auto serve = reinterpret_cast<Serve>(needed_function(u"libkxcomponents.so", "kx_host_components"));

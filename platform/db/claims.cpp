@@ -14,7 +14,7 @@ const Outcome& Connection::claim(const TableName& table, bool alone) {
     return same_name(table.name, other.table.name) && may_be_same_owner && (alone || other.alone);
   };
   if (std::ranges::any_of(claims_, excludes) || !keep_others_out(table, alone))
-    return fail(code_refused, format_text(u"Another pipeline is at work on table \"%s\"", table.name));
+    return fail(code_refused, format_text(u"Another pipeline is working on table \"%s\"", table.name));
   claims_.push_back({table, alone});
   return succeed();
 }

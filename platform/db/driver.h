@@ -135,7 +135,7 @@ std::vector<bool> divided_markers(std::u16string_view text, Syntax syntax = {.br
 
 // An UPDATE or DELETE with `condition` in place of "where current of NAME"; empty when it has a condition of its own.
 std::u16string positioned_text(std::u16string_view text, std::u16string_view condition, Syntax syntax);
-constexpr const char16_t* own_condition_message = u"A statement for the row of a cursor has no other condition";
+constexpr const char16_t* own_condition_message = u"A statement for the row of a cursor can't have another condition";
 
 // ---- Servers, and statements kept for another use
 

@@ -76,7 +76,7 @@ std::string theme_file(std::string_view icon, int32_t side) {
 void tell_missing(std::string_view icon, const char* package) {
   static std::atomic_flag told;
   if (told.test_and_set()) return;
-  std::fprintf(stderr, "The icon %.*s can't be shown: it takes the package %s\n", int(icon.size()), icon.data(),
+  std::fprintf(stderr, "The icon %.*s can't be shown: it needs the package %s\n", int(icon.size()), icon.data(),
                package);
 }
 

@@ -162,7 +162,7 @@ Model Model::parse(std::span<const std::byte> bytes) {
   Reader from(bytes);
   char found[sizeof mark];
   from.read(found, sizeof found);
-  if (!std::ranges::equal(found, mark)) throw std::runtime_error("This is no model");
+  if (!std::ranges::equal(found, mark)) throw std::runtime_error("This isn't a model");
   const auto layer_count = from.read<int32_t>();
   if (layer_count < 1 || layer_count > 8) throw std::runtime_error("The model is damaged");
   Model model;

@@ -158,11 +158,11 @@ void LibraryFile::find_container() {
   }
 
   Tail tail;
-  if (size_ < sizeof tail) throw LibraryError(LibraryStatus::failed, path_ + ": this file is no library");
+  if (size_ < sizeof tail) throw LibraryError(LibraryStatus::failed, path_ + ": this file isn't a library");
   read_at(file_.get(), std::as_writable_bytes(std::span(&tail, 1)), size_ - sizeof tail);
   const uint64_t room = size_ - sizeof tail;
   const bool is_tail = tail.magic == tail_magic && tail.length_checksum == checksum(bytes_of(tail.length));
-  if (!is_tail || tail.length > room) throw LibraryError(LibraryStatus::failed, path_ + ": this file is no library");
+  if (!is_tail || tail.length > room) throw LibraryError(LibraryStatus::failed, path_ + ": this file isn't a library");
   base_ = room - tail.length;
   size_ = tail.length;
 }

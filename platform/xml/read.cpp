@@ -126,7 +126,7 @@ extern "C" [[gnu::visibility("default")]] bool kx_read_xml(std::string_view docu
   xmlFreeDoc(parser->myDoc);  // the parser keeps declared entities in a document
   if (reading.thrown) std::rethrow_exception(reading.thrown);
   if (!reading.stopped && !parser->wellFormed)
-    problem = {.kind = u"Error", .text = u"This is no XML", .line = 1, .column = 1};
+    problem = {.kind = u"Error", .text = u"This isn't XML", .line = 1, .column = 1};
   return problem.line == 0;
 }
 

@@ -208,7 +208,7 @@ void forget(FNRuntime* runtime) {
 std::shared_ptr<MessageQueue> queue_of(FNRuntime* runtime) { return find(runtime)->queue; }
 
 Turn::Turn(FNRuntime* runtime) : runtime_(find(runtime)), session(runtime_->session) {
-  if (!runtime_->use->host.enter()) fail("the runtime is at work on another thread");
+  if (!runtime_->use->host.enter()) fail("the runtime is busy on another thread");
   if (const char* const refusal = runtime_->refusal(session)) {
     runtime_->use->host.leave();
     fail(refusal);
@@ -291,7 +291,7 @@ ClassPlace class_of(ObThis* s, OBClass handle) {
 
 ClassPlace object_class_of(ObThis* s, OBClass handle) {
   const ClassPlace type = class_of(s, handle);
-  if (!type.is_object()) fail("'" + to_utf8(type.name()) + "' is no class of objects");
+  if (!type.is_object()) fail("'" + to_utf8(type.name()) + "' isn't a class of objects");
   return type;
 }
 

@@ -159,7 +159,7 @@ template <class Work>
 auto as_tool(FNRuntime* runtime, Work&& work) noexcept {
   return with(runtime, [&](ObThis* s) {
     need(host(s).is_tool, "this needs a runtime of ob_mgr_init");
-    need(host(s).calls == 1, "the runtime is at work");
+    need(host(s).calls == 1, "the runtime is busy");
     return work(s);
   });
 }

@@ -94,7 +94,7 @@ int ob_create_consolidated_library(FNRuntime* runtime, const OBBuildRequest* giv
     std::vector<ConsolidatedInput> inputs;
     bool has_output = file_count > 0;  // not when all libraries stay separate
     for (const OBInput& input : given(given_inputs, count)) {
-      need(input.take >= OB_SEPARATE && input.take <= OB_EVERYTHING, "there is no such way to take a library");
+      need(input.take >= OB_SEPARATE && input.take <= OB_EVERYTHING, "there is no such way to include a library");
       inputs.push_back({wide(input.library), ConsolidatedInput::What(input.take)});
       has_output |= input.take != OB_SEPARATE;
     }

@@ -14,7 +14,7 @@ using namespace kx::api;
 namespace {
 
 RoutineFilter filter_of(int which) {
-  need(which >= OB_FUNCTIONS && which <= OB_FUNCTIONS_AND_EVENTS, "functions, events or both can be listed");
+  need(which >= OB_FUNCTIONS && which <= OB_FUNCTIONS_AND_EVENTS, "only functions, events or both can be listed");
   return RoutineFilter(which);
 }
 
@@ -173,7 +173,7 @@ const OBClass* ob_get_orphaned_classes(FNRuntime* runtime, OBClass type, size_t*
 
 const OBEnumValue* ob_get_enum_info(FNRuntime* runtime, OBClass type, size_t* count) {
   return with(runtime, [&](ObThis* s) {
-    need(class_of(s, type).is_enum(), "the class is no enumeration");
+    need(class_of(s, type).is_enum(), "the class isn't an enumeration");
     return answer_list(kx::ob_get_enum_info(s, type), count, [](Answer& answer, const EnumValueInfo& info) {
       return OBEnumValue{answer.text(info.name), info.value};
     });

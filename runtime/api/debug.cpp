@@ -109,7 +109,7 @@ int rt_start_debug(FNRuntime* runtime, const RTDebugger* debugger) {
       return 1;
     }
     const bool is_only_call = state.calls == 1;
-    need(is_only_call && !nesting_level(s), "the runtime is at work");
+    need(is_only_call && !nesting_level(s), "the runtime is busy");
     need(!s->debugger, "a debugger is attached already");
     state.debugger = *debugger;
     state.breakpoints.clear();
@@ -210,7 +210,7 @@ const RTStop* ob_get_current_stack_location(FNRuntime* runtime) {
 int ob_dbg_pop_call_stack_ntimes(FNRuntime* runtime, uint32_t count) {
   return at_stop(runtime, [&](ObThis* s) {
     const bool has_so_many = code_place(s, count).has_value();
-    return need(has_so_many && kx::ob_dbg_pop_call_stack_ntimes(s, count), "there aren't as many callers");
+    return need(has_so_many && kx::ob_dbg_pop_call_stack_ntimes(s, count), "there aren't that many callers");
   });
 }
 
@@ -229,7 +229,7 @@ int rt_set_run_to_line(FNRuntime* runtime, uint32_t line) {
 
 int rt_set_pcode_to_line(FNRuntime* runtime, uint32_t line) {
   return at_stop(runtime,
-                 [&](ObThis* s) { return need(kx::rt_set_pcode_to_line(s, line), "the script can't go on there"); });
+                 [&](ObThis* s) { return need(kx::rt_set_pcode_to_line(s, line), "the script can't continue there"); });
 }
 
 // ---- Traces

@@ -55,7 +55,7 @@ FNRuntime* create(const FNOptions* given_options, ObThis* (*make)(const RuntimeO
 // Fails while a script runs, or while the host is within another call of the runtime. `own_calls`: 1 for a function
 // that does its work in `with`, since that is counted as a call, too; else 0.
 void need_idle(ObThis* s, uint32_t own_calls) {
-  need(host(s).calls == own_calls && !nesting_level(s), "the runtime is at work");
+  need(host(s).calls == own_calls && !nesting_level(s), "the runtime is busy");
 }
 
 // Fails while the host is within a call, or a server of the runtime listens.
@@ -368,7 +368,7 @@ FNRuntime* FN_PluginStart(const FNPluginOptions* given_options, OBValue** object
 
 int FN_PluginPollLoop(FNRuntime* runtime) {
   return run(runtime, [](ObThis* s) {
-    need(host(s).plugin != nullptr, "it is no plug-in");  // only the loop of a plug-in is ever ended
+    need(host(s).plugin != nullptr, "it isn't a plug-in");  // only the loop of a plug-in is ever ended
     kx::FN_PluginPollLoop(s);
     return "";
   });

@@ -44,7 +44,7 @@ LibraryObject object_named(const OBSource& source) {
   LibraryObject object{wide(source.library), wide(source.source)};
   need(!object.library.empty(), quoted(source.source) + " needs a library");
   const bool is_source = !compiled_entry_name(object.source).empty() || is_definition(object.source);
-  need(is_source, quoted(source.source) + " is no name of a source");
+  need(is_source, quoted(source.source) + " isn't the name of a source");
   return object;
 }
 
@@ -126,13 +126,13 @@ void declare_inherited(ObThis* s, const ClassPlace& type, ObjectText& text) {
 // outdated.
 int moved(ObThis* s, bool done, const char* entry, const char* from, const char* to) {
   for (const char* const library : {from, to}) forget_object(s, wide(library), wide(entry));
-  return need(done, quoted(entry) + " is no object in " + quoted(from) + ", or a library can't be written");
+  return need(done, quoted(entry) + " isn't an object in " + quoted(from) + ", or a library can't be written");
 }
 
 // The name in small letters, for a new object or class. Fails for a name that can't be used in sources.
 std::u16string new_name(const char* name) {
   const bool is_free = is_identifier(wide(name)) && !compiler().is_word_reserved(wide(name));
-  need(is_free, quoted(name) + " is no name");
+  need(is_free, quoted(name) + " isn't a valid name");
   return to_lower(wide(name));
 }
 
@@ -255,7 +255,7 @@ const char* ob_store_source(const char* source, const OBBlock* piece) {
 
 const char* ob_type_field_rename(const char* source, const char* type, const char* field, const char* name) {
   return with_field_changed(source, field, [&](ObjectText& text) {
-    need(is_identifier(wide(name)), quoted(name) + " is no name");
+    need(is_identifier(wide(name)), quoted(name) + " isn't a valid name");
     return text.rename_field(wide(type), wide(field), wide(name));
   });
 }
@@ -292,7 +292,7 @@ int ob_store_routine_src(FNRuntime* runtime, OBClass handle, uint16_t slot, cons
     const bool is_inherited = parent && slot < parent.entry->vtable.size();  // else the script may give another name
     if (has_script && key->is_event && is_inherited) {
       const SourceKey alone{.kind = key->kind, .name = key->name, .is_event = true};
-      need(parsed(wide(script)).find(alone), "this is no script of " + quoted(to_utf8(key->name).c_str()));
+      need(parsed(wide(script)).find(alone), "this isn't a script of " + quoted(to_utf8(key->name).c_str()));
     }
     if (has_script) declare_inherited(s, type, text);
     text.store(*key, wide(script));
@@ -420,7 +420,7 @@ int ob_nuke_orphan_class(FNRuntime* runtime, const char* library, const char* en
 int ob_create_interface_class(FNRuntime* runtime, OBClass type, const char* name, const char* library,
                               const char* proxy_name) {
   return compiling(runtime, [&](ObThis* s) {
-    need(is_identifier(wide(name)), quoted(name) + " is no name");
+    need(is_identifier(wide(name)), quoted(name) + " isn't a valid name");
     const OB_CLASS_HNDL served = object_class_of(s, type).handle();
     return compiled(s, kx::ob_create_interface_class(s, served, wide(name), wide(library), wide(proxy_name)));
   });

@@ -108,13 +108,13 @@ OB_CLASS_HNDL type_named(ObThis* s, const char* name) {
 const OBDATA& number_of(ObThis* s, const OBValue* value) {
   const OBDATA& n = node_of(s, value);
   const bool counts = is_numeric(n.type) || n.type == type_boolean || n.is_enumerated() || n.is_null();
-  if (!counts || n.is_array()) fail("a value of type " + to_utf8(type_text(s, n)) + " is no number");
+  if (!counts || n.is_array()) fail("a value of type " + to_utf8(type_text(s, n)) + " isn't a number");
   return n;
 }
 
 const ScriptArray& array_of(ObThis* s, const OBValue* value) {
   const OBDATA& n = node_of(s, value);
-  need(n.is_array() && n.array, "the value is no array");
+  need(n.is_array() && n.array, "the value isn't an array");
   return *n.array;
 }
 
@@ -172,8 +172,8 @@ int32_t invoke(ObThis* s, const OBValue* receiver, std::u16string_view name, std
 // The rest of the message behind the routine's name; null when the routine was called.
 const char* why_not_called(int32_t status) {
   static constexpr std::pair<CallResult, const char*> reasons[] = {
-      {call_no_routine, " doesn't exist, or not for such arguments"},
-      {call_wrong_count, " takes another number of arguments"},
+      {call_no_routine, " doesn't exist, or doesn't take such arguments"},
+      {call_wrong_count, " takes a different number of arguments"},
       {call_not_accessible, " can't be called from here"},
       {call_bad_reference, " needs a value of the very same type for a ref parameter"},
       {call_ambiguous, " is ambiguous with these arguments"}};
@@ -327,7 +327,7 @@ OBValue* rt_value_parse(FNRuntime* runtime, const char* type_name, const char* t
   return with(runtime, [&](ObThis* s) {
     const OB_CLASS_HNDL type = type_named(s, type_name);
     std::optional<OBDATA> n = text ? parse(s, type, text) : ot_init_node_for_type(s, type);
-    if (!n) fail(quoted(text) + " is no " + type_name);
+    if (!n) fail(quoted(text) + " isn't a valid " + type_name);
     if (!text) n->flags |= flag_null;
     OBValue* const value = take_value(s, *n);
     if (handle_class(type) == type_any) node_of(s, value).flags |= flag_any;
@@ -443,7 +443,7 @@ double rt_value_double(FNRuntime* runtime, const OBValue* value) {
 const void* rt_value_bytes(FNRuntime* runtime, const OBValue* value, size_t* size) {
   return with(runtime, [&](ObThis* s) {
     const OBDATA& n = node_of(s, value);
-    need(n.type == type_blob && !n.is_array(), "the value is no blob");
+    need(n.type == type_blob && !n.is_array(), "the value isn't a blob");
     const std::span<const uint8_t> bytes = blob_bytes(n);
     given(size) = bytes.size();
     return Answer().finish_bytes(bytes.data(), bytes.size());

@@ -88,7 +88,7 @@ std::string output_path(const OB_BUILD_REQUEST& request, const std::vector<std::
   const auto refuse = [&](const char* why) { throw LibraryError(LibraryStatus::failed, path + why); };
   std::error_code missing;
   if (!std::filesystem::exists(path, missing)) return path;
-  if (!std::filesystem::is_regular_file(path, missing)) refuse(" is no file, so nothing can take its place");
+  if (!std::filesystem::is_regular_file(path, missing)) refuse(" isn't a regular file, so it can't be replaced");
   if (std::filesystem::file_size(path) == 0) return path;  // somebody has only reserved the name
   if (has_sources(earlier_output(path))) refuse(" has sources, which a build would lose");
   const auto is_output = [&](const std::u16string& library) {

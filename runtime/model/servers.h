@@ -15,7 +15,7 @@ constexpr std::chrono::seconds time_to_finish{5};
 
 // Called if a halted call doesn't end, since it hangs outside of scripts.
 [[noreturn]] inline void end_process_with_hanging_call() {
-  write_log(u"A call hangs, and ends with the process.");
+  write_log(u"A call hangs. It will end with the process.");
   write_all_log_counts();
   std::_Exit(1);
 }

@@ -98,7 +98,7 @@ static void look_around(void) {
   SAME(evaluate("this.twice(2)"), "4"); /* without stopping there again */
   FAILS(evaluate("i + 1"), "'i'");
   FAILS(evaluate("1 / (n - n)"), "Divide by zero");
-  FAILS(ob_dbg_pop_call_stack_ntimes(rt, 2), "as many");
+  FAILS(ob_dbg_pop_call_stack_ntimes(rt, 2), "that many");
   old_local = local("n");
   CHECK(ob_dbg_pop_call_stack_ntimes(rt, 1));
   SAME(evaluate("i + g_sum"), "4");

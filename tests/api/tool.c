@@ -122,7 +122,7 @@ static void renaming(void) {
   CHECK(ob_compile_sources(tool, &(OBSource){both[1], "n_user.sru", user}, 1));
   FAILS(ob_rename_group(tool, type("n_child"), "g_child"), "in use");
   FAILS(ob_rename_group(tool, type("n_child"), "n_base"), "in use");
-  FAILS(ob_rename_group(tool, type("n_child"), "end"), "no name");
+  FAILS(ob_rename_group(tool, type("n_child"), "end"), "valid name");
   CHECK(ob_rename_group(tool, type("n_child"), "n_kid"));
   SAME(kept(ob_read_source_entry(both[1], "n_user.sru")), changed);
   SAME(name_of(((const OBClassInfo*)kept(rtGetClassDescrip(tool, type("n_user"))))->ancestor), "n_kid");
@@ -166,7 +166,7 @@ static void editing(void) {
   const OBClass inner = type("n_heir`n_inner");
   const uint16_t last =
       ((const OBPrototype*)kept(ob_lookup_routine_by_name(tool, inner, "destructor", 1, &count)))->slot;
-  FAILS(ob_store_routine_src(tool, inner, last, "event constructor\nend event\n"), "no script of 'destructor'");
+  FAILS(ob_store_routine_src(tool, inner, last, "event constructor\nend event\n"), "isn't a script of 'destructor'");
   CHECK(ob_store_routine_src(tool, inner, last, "event destructor\n halt\nend event\n"));
   SAME(kept(ob_read_source_entry(library, "n_heir.sru")),
        "global type n_heir from n_child\nend type\nevent destructor\nend event\n"
@@ -174,7 +174,7 @@ static void editing(void) {
   CHECK(ob_store_routine_src(tool, inner, last, "\n")); /* what an editor may have left */
   CHECK(ob_delete_group_with_name(tool, library, "n_heir", OB_USER_OBJECT));
 
-  FAILS(ob_copy_group(tool, type("n_child"), "demo x", library), "no name");
+  FAILS(ob_copy_group(tool, type("n_child"), "demo x", library), "valid name");
   CHECK(ob_copy_group(tool, type("n_child"), "n_copy", library));
   FAILS(ob_rename_group(tool, type("n_copy"), "n_child"), "already");
   CHECK(ob_rename_group(tool, type("n_copy"), "n_other"));
@@ -208,7 +208,7 @@ static void attached_texts(void) {
 
 static int cancel(const char* entry, const char* from, void* context) {
   (void)entry, (void)from, (void)context;
-  FAILS(ob_delete_group_with_name(tool, library, "n_base", OB_USER_OBJECT), "at work");
+  FAILS(ob_delete_group_with_name(tool, library, "n_base", OB_USER_OBJECT), "busy");
   return 0;
 }
 

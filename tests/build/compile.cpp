@@ -425,7 +425,7 @@ TEST_F(Compile, DefinitionsDependOnFunctions) {
       u"ravelin() SOURCE(COLUMN(name=net type=long)) FORMULA(name=gross value=\"f_gross(net) + 1\")"};
   ASSERT_EQ(compile({definition, function(u"long", u"net * 2")}), std::vector<std::string>());
   EXPECT_EQ(compile({function(u"decimal", u"net * 3")}), std::vector<std::string>());
-  const std::vector<std::string> wrong{"d_prices.srd:1: column 85: a text and a number don't go together"};
+  const std::vector<std::string> wrong{"d_prices.srd:1: column 85: a text and a number can't be combined"};
   EXPECT_EQ(compile({function(u"string", u"string(net)")}), wrong);
 
   const std::u16string libraries[] = {base};

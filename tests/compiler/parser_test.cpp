@@ -52,14 +52,14 @@ TEST(Parser, OneMessageForEachFault) {
        "3: expected an expression but found '*'", "4: expected ')' but found the end of the line"}},
       {"if a then\n  while a\n  b = 1\nend if", {"3: the 'while' of this line has no 'end while'"}},
       {"if a > then\n  b = 1\nelse\n  b = 2\nend if", {"2: expected an expression but found 'then'"}},
-      {"if a then b = 1 else b = 2", {"2: an 'if' in one line has no 'else': give each part lines of its own, and 'end if'"}},
-      {"for i = 1 too 3\nend for\nend while", {"2: expected 'to' but found 'too'", "4: 'end while' closes nothing"}},
+      {"if a then b = 1 else b = 2", {"2: an 'if' on one line can't have an 'else': put each part on a line of its own, and add 'end if'"}},
+      {"for i = 1 too 3\nend for\nend while", {"2: expected 'to' but found 'too'", "4: there is nothing for 'end while' to end"}},
       {"try a = 1\nfinally a = 2\nend try", {"2: expected the end of the line after 'try' but found 'a'",
        "3: expected the end of the line after 'finally' but found 'a'"}},
       {"commit\nb = 1", {"2: expected ';' at the end of the SQL statement"}},
       {"create table book (id integer);\ndrop table book;", {
-       "2: SQL that begins with 'create' is run as a text: execute immediate :text;",
-       "3: SQL that begins with 'drop' is run as a text: execute immediate :text;"}},
+       "2: SQL that begins with 'create' must be run as a text: execute immediate :text;",
+       "3: SQL that begins with 'drop' must be run as a text: execute immediate :text;"}},
       {"select a into :b from c\nif a then\nend if\nx = 12abc", {
        "2: the SQL statement that begins here has no ';' at its end", "5: '12abc': a name can't begin with a digit"}},
       {"update b set a = 1,\n  commit;", {"2: the SQL statement that begins here has no ';' at its end"}},

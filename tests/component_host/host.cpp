@@ -599,7 +599,7 @@ TEST_F(ComponentHost, BreaksOffWhatDoesNotEnd) {
   await("begun");
   stop(/*expected=*/1);
   EXPECT_THAT(read_whole_file(file("log")).value_or(""),
-              testing::HasSubstr("A call hangs, and ends with the process."));
+              testing::HasSubstr("A call hangs. It will end with the process."));
 }
 
 // So the client hears "done" only when all of it is done, and when it hears of an error nothing is there.

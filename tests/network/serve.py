@@ -643,7 +643,7 @@ def a_call_that_hangs_in_a_database():
         client.send(INVOKE, text(QUEUE) + struct.pack(">I", work) + text("run") + text("") + b"\0\0")
         server.await_lines("runs")
     assert server.status == 1 and server.lines == ["runs", "closed"], server.lines
-    assert server.log[-1] == "A call hangs, and ends with the process.", server.log
+    assert server.log[-1] == "A call hangs. It will end with the process.", server.log
 
 
 ENDS = """

@@ -175,8 +175,9 @@ bool Component::note_database(bool lacks_it) {
   has_had_database_ = has_had_database_ || !lacks_it;
   const bool away = lacks_it && has_had_database_;
   if (away != was_away()) {
-    log_line(away ? u"The database of %s is away; its calls wait." : u"The database of %s is there again.",
-             settings.full_name);
+    log_line(
+        away ? u"The database of %s can't be reached; its calls wait." : u"The database of %s can be reached again.",
+        settings.full_name);
     wait_until_ = away ? Clock::now() + std::chrono::seconds(30) : never;
   }
   return is_worth_waiting();

@@ -541,7 +541,7 @@ FileDescriptor Port::accept(sockaddr_storage& peer, socklen_t& size) {
   const bool lacks_files = why == EMFILE || why == ENFILE;
   const bool lacks_memory = why == ENOBUFS || why == ENOMEM;
   if (!lacks_files && !lacks_memory) return connected;
-  write_log_sparingly(u"Somebody can't connect: " + to_utf16(std::strerror(why)));
+  write_log_sparingly(u"A client can't connect: " + to_utf16(std::strerror(why)));
   make_room(most_silent_);  // asks for more room than there is, so that somebody has to go
   ::poll(nullptr, 0, 10);   // milliseconds: the ORB needs a moment to close that connection
   errno = why;
@@ -554,7 +554,7 @@ void Port::make_room(size_t for_strangers) {
   if (silent_.empty() || silent_.size() + for_strangers <= most_silent_) return;
   Connection& oldest = *silent_.front();
   silent_.pop_front();
-  send_away(oldest, u" hasn't logged in, and makes room for others");
+  send_away(oldest, u" hadn't logged in, and was dropped to make room for others");
 }
 
 // Sends strangers away who have never sent a whole message in the time that they have. Does so only once in a second.
@@ -565,7 +565,7 @@ void Port::end_late_ones() {
   const std::lock_guard lock(mutex_);
   std::erase_if(silent_, [&](Connection* c) {
     if (c->has_been_heard || now - c->since < to_send) return false;
-    send_away(*c, u" hasn't sent a whole message in time");
+    send_away(*c, u" hasn't sent a complete message in time");
     return true;
   });
 }

@@ -89,7 +89,7 @@ class Instance final : public Counted<KXIInstance, KXIInstanceRuntime>, private 
     if (!running.succeeded()) throw std::runtime_error("its constructor has failed");
   }
   Instance(KXISession* session, OB_OBJECT_BASE* object) : OfSession(session) {
-    if (!object || object->session != s) throw std::invalid_argument("no object of this runtime");
+    if (!object || object->session != s) throw std::invalid_argument("not an object of this runtime");
     if (object->isNonLocal()) hold(object);
     else hold(ob_copy_rtinst(s, object));  // answers the object itself if nobody holds it
     // A copy has no rows yet.

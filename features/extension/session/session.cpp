@@ -114,7 +114,7 @@ class CKX_Session final : public KXSessionOf<Char> {
     OB_OBJECT_BASE* const object = c.object(handle);
     if (!object) return;
     if (object->isNonLocal() || !object_is_a(c.s, object, class_handle(no_group, ids::type::throwable)))
-      return c.refuse(u"it has thrown an object that is no throwable");
+      return c.refuse(u"it has thrown an object that isn't a throwable");
     set_exception(c, object);
   }
   KXBool ProcessMessage() override { return process_message(c); }

@@ -113,7 +113,7 @@ class Dialogs final : public MailDialogs {
 
   std::optional<Recipient> choose_one(const std::string& name, const std::vector<Recipient>& people) override {
     const auto dialog = std::make_shared<Dialog>(u"Address book");
-    dialog->add_text(u"Whom does \"" + to_utf16(name) + u"\" mean?");
+    dialog->add_text(u"Who is meant by \"" + to_utf16(name) + u"\"?");
     const Ref<ui::ListBox> list = add_list(*dialog, people);
     dialog->on_command = [&](ui::Widget&, int32_t code) {
       if (code == ui::ListBox::double_clicked) dialog->finish(ok);

@@ -15,7 +15,7 @@ std::u16string date_for_trace(const DateTime& v) {
 static SmiError unknown_there(ObThis* s, uint16_t type) {
   SmiError error = connection_error(smi_internal);
   error.text =
-      format_message(err_distributed, format_text(u"A value of the type %s can't travel.", ot_get_class_name(s, type)));
+      format_message(err_distributed, format_text(u"A value of type %s can't be sent.", ot_get_class_name(s, type)));
   return error;
 }
 

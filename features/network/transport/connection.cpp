@@ -405,7 +405,7 @@ void SMI_CONNECTION::readMessages(const Driver& link, SmiBacklog& backlog) {
     // Only this client's connection ends, even if other clients have used up the memory.
   }
   const MemoryEmergency emergency;  // ending the link needs some memory, too
-  if (!room && !backlog.hasEnded()) (void)failed(connection_error(smi_no_memory, u"requests that nobody carries out"));
+  if (!room && !backlog.hasEnded()) (void)failed(connection_error(smi_no_memory, u"requests that nothing carries out"));
   link->disconnect();
   linkIsDown(link);
 }

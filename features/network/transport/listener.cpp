@@ -106,7 +106,7 @@ void SMI_LISTENER::awaitRoomForStranger() {
     if (!oldest) return;
     oldest->standing = SMI_CONNECTION::leaving;  // so that it can't log in any more
   }
-  constexpr std::u16string_view what = u" hasn't logged in, and makes room for others";
+  constexpr std::u16string_view what = u" hadn't logged in, and was dropped to make room for others";
   write_log_sparingly(oldest->who().append(what), /*kind=*/what);
   oldest->close();
 }

@@ -68,7 +68,8 @@ void Lobby::open(int listening) {
 // The guest waits until the length of his message has arrived. If there are too many guests, the one who came first has
 // to leave.
 bool Lobby::letIn(int listening) {
-  if (waiting_.size() >= most_) sendAway(waiting_.begin(), u" hasn't said anything, and makes room for others");
+  if (waiting_.size() >= most_)
+    sendAway(waiting_.begin(), u" hadn't sent anything, and was dropped to make room for others");
   FileDescriptor guest(::accept4(listening, nullptr, nullptr, SOCK_CLOEXEC));
   if (guest) {
     wake_only_from(guest.get(), sizeof(uint32_t));
@@ -81,7 +82,7 @@ bool Lobby::letIn(int listening) {
   const int error = errno;
   const bool lacks_files_or_memory = error == EMFILE || error == ENFILE || error == ENOBUFS || error == ENOMEM;
   if (lacks_files_or_memory) {
-    write_log_sparingly(u"Somebody can't connect: " + to_utf16(std::strerror(error)));
+    write_log_sparingly(u"A client can't connect: " + to_utf16(std::strerror(error)));
     // The newcomer is still waiting, so this function will be called again at once. So a guest makes room for him.
     // Without guests, this waits for 100 ms, in which another file may be closed.
     if (waiting_.empty()) ::poll(nullptr, 0, 100);
@@ -124,7 +125,7 @@ void Lobby::sendAway(std::list<Guest>::iterator guest, std::u16string_view why) 
 void Lobby::endLateOnes() {
   const auto now = std::chrono::steady_clock::now();
   while (!waiting_.empty() && now - waiting_.front().since > patience)
-    sendAway(waiting_.begin(), u" hasn't sent a whole message in time");
+    sendAway(waiting_.begin(), u" hasn't sent a complete message in time");
 }
 
 }  // namespace kx

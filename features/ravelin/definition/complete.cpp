@@ -211,7 +211,7 @@ void Completion::finish_field(Field& field) {
   }
   const std::optional<DisplayFormat> compiled = compile_format(format, field.type);
   if (!compiled && field.block->find(u"format"))
-    mistake(place_of(*field.block, u"format"), u"'%s' is no format", format);
+    mistake(place_of(*field.block, u"format"), u"'%s' isn't a format", format);
   field.format = compiled ? *compiled : *compile_format(/*format=*/{}, field.type);
 }
 
@@ -238,7 +238,7 @@ void Completion::compile(const Block& block, Setting& setting) {
   const bool decides_on_rows = attribute.form == Attribute::sort || attribute.path == u"filter";
   // Sums and pages exist only once the rows are sorted and filtered.
   const bool needs_rows = uses & (Expression::uses_sums | Expression::uses_pages);
-  if (decides_on_rows && needs_rows) mistake(setting.at, u"sums and pages can't stand in a filter or sort");
+  if (decides_on_rows && needs_rows) mistake(setting.at, u"sums and pages can't be used in a filter or sort");
   // `values.from` says which values a graph or cross table shows.
   if (attribute.path == u"values.from") require(*setting.expression, type_double, setting.at);
   if (setting.computed) check_formula_type(block, setting);

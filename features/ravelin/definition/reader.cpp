@@ -82,7 +82,7 @@ Reader::Item Reader::item() {
   const size_t start = at_;
   at_ = end_of_path(start);
   const Text path = text_.substr(start, at_ - start);
-  if (path.empty()) mistake(start, u"'%s' can't stand here", text_.substr(start, 1));
+  if (path.empty()) mistake(start, u"'%s' isn't allowed here", text_.substr(start, 1));
   while (is_blank(peek(at_))) ++at_;
   if (peek(at_) != u'=' && peek(at_) != u'(') mistake(start, u"= or ( must follow '%s'", path);
   const bool opens = text_[at_] == u'(';
@@ -136,7 +136,7 @@ std::u16string Reader::value(size_t& value_at) {
 Block Reader::block(Kind outer, const Item& opening) {
   const std::optional<Kind> kind = kind_of(opening.path);
   if (!kind) mistake(opening.at, u"there is no block called '%s'", opening.path);
-  if (!may_hold(outer, *kind)) mistake(opening.at, u"%s can't stand in %s", word_of(*kind), word_of(outer));
+  if (!may_hold(outer, *kind)) mistake(opening.at, u"%s isn't allowed in %s", word_of(*kind), word_of(outer));
   Block block{*kind, opening.at};
   contents(block, opening);
   return block;
@@ -189,7 +189,7 @@ Block Reader::definition() {
   contents(root, head);
   while (!at_end()) {
     const Item next = item();
-    if (!next.opens) mistake(next.at, u"'%s' stands outside of all blocks", next.path);
+    if (!next.opens) mistake(next.at, u"'%s' is outside all blocks", next.path);
     add_block(root, block(Kind::ravelin, next));
   }
   return root;

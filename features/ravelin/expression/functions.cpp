@@ -204,7 +204,7 @@ Expression make_global(const Scope& scope, Text name, std::vector<Expression> ar
   const PrototypePlace found = ob_type_proto_search(s, type, lower, /*event=*/false, MemberAccess::open, given, match);
   if (!found) wrong_arguments(name, at);
   const uint16_t result = result_type(found.prototype->return_type);
-  if (result == type_void) mistake(at, u"%s() gives nothing that an expression can use", name);
+  if (result == type_void) mistake(at, u"%s() returns nothing that an expression can use", name);
   for (int i = 0; Expression & argument : arguments) {
     const Parameter parameter = get_parameter(*found.owner.group, *found.prototype, i);
     argument = narrowed(std::move(argument), parameter.type, at);

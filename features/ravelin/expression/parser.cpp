@@ -149,7 +149,7 @@ Expression Parser::sort() {
   do {
     const size_t at = here();
     Expression& key = keys.emplace_back(either());
-    if (key.type == type_blob) mistake(at, u"a blob has no order");
+    if (key.type == type_blob) mistake(at, u"a blob can't be put in order");
     if (!take(u"asc")) key.descending = take(u"desc");
   } while (take(u","));
   end();
@@ -277,7 +277,7 @@ Expression Parser::primary() {
   if (take(u":")) {
     const int index = argument_index(at);
     const ArgumentType& argument = scope_.definition.arguments()[size_t(index)];
-    if (argument.array) mistake(at, u"an array can only stand in 'X in (:%s)'", argument.name);
+    if (argument.array) mistake(at, u"an array can only be used in 'X in (:%s)'", argument.name);
     return {.op = Op::argument, .type = argument.type, .index = index};
   }
   if (word_ahead().empty()) unexpected(u"a value");

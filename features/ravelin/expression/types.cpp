@@ -94,7 +94,7 @@ uint16_t unify(std::span<Expression> all, size_t at) {
     if (need_more_bits) type = type_longlong;
     else if (are_numbers && rank(operand.type) > rank(type)) type = operand.type;
     if (!are_numbers && operand.type != type)
-      mistake(at, u"%s and %s don't go together", words(type), words(operand.type));
+      mistake(at, u"%s and %s can't be combined", words(type), words(operand.type));
   }
   for (Expression& operand : all)
     if (operand.type != type) operand = converted(std::move(operand), type);
@@ -110,7 +110,7 @@ Expression make_binary(Op op, Expression left, Expression right, size_t at) {
   } else if (is_comparison(op)) {
     const bool needs_order = op > Op::unequal;
     const bool has_order = type != type_boolean && type != type_blob;
-    if (needs_order && !has_order) mistake(at, u"%s has no order", words(type));
+    if (needs_order && !has_order) mistake(at, u"%s can't be put in order", words(type));
     type = type_boolean;
   } else if (op == Op::add && type == type_string) {
     op = Op::join;
@@ -125,10 +125,10 @@ Expression make_binary(Op op, Expression left, Expression right, size_t at) {
 }
 
 Expression make_sum(Op op, std::vector<Expression> operands, int level, size_t at) {
-  if (operands.empty() && op != Op::count) mistake(at, u"a value to work on is missing");
+  if (operands.empty() && op != Op::count) mistake(at, u"an operand is missing");
   uint16_t type = op == Op::count ? uint16_t(type_long) : operands[0].type;
   if (op == Op::lowest || op == Op::highest) {
-    if (type == type_boolean || type == type_blob) mistake(at, u"%s has no order", words(type));
+    if (type == type_boolean || type == type_blob) mistake(at, u"%s can't be put in order", words(type));
   } else if (op != Op::count) {
     require(operands[0], type_double, at);
     const bool stays_whole = is_whole(type) && op != Op::average;

@@ -140,7 +140,7 @@ std::string Writer::cell(int32_t row, size_t column, char kind) {
   const Value value = table_.at(row, column);
   const Table::Heading& heading = table_.headings[column];
   if (const auto* number = std::get_if<double>(&value)) {
-    if (!std::isfinite(*number)) throw_file_problem(u"row %d: %s is no number", row + 1, heading.name);
+    if (!std::isfinite(*number)) throw_file_problem(u"row %d: %s isn't a number", row + 1, heading.name);
     char digits[400];  // the largest double has 309 digits in front of the point, the smallest has some 330 behind it
     char* const last = std::end(digits);
     const bool is_real = heading.type.type == type_real;  // a real has the digits of a float
@@ -247,7 +247,7 @@ void Writer::write(const ByteSink& sink) {
 
 // ---- Reading
 
-[[noreturn]] void no_dbase() { throw_file_problem(u"this is no file of dBASE II or III, or a damaged one"); }
+[[noreturn]] void no_dbase() { throw_file_problem(u"this isn't a dBASE II or III file, or it is damaged"); }
 
 // Some programs write UTF-8 whatever code page their files name. Text that is UTF-8 would make no sense in most other
 // pages, so it is read as UTF-8. But in pages whose characters have two bytes, the same bytes can make sense, and are

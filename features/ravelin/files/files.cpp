@@ -182,7 +182,7 @@ class Import {
       return last > 0 && last < first;
     };
     if (is_empty(range_.first_line, range_.last_line) || is_empty(range_.first_field, range_.last_field))
-      throw_file_problem(u"the range is empty; it is given by numbers from 1, behind the type and name of the file");
+      throw_file_problem(u"the range is empty; give it as numbers from 1, after the type and name of the file");
     passed_over_ = std::erase_if(columns_, [&](int index) { return index + 1 < range_.first_column; });
     if (range_.first_column == 0 || columns_.empty()) throw_file_problem(u"there is no column to import into");
   }

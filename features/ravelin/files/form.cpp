@@ -282,7 +282,7 @@ bool take_posted(Store& store, int32_t row, int column, std::u16string text) {
     present = text_in_form(calculator, column, calculator.place(row));
   }
   if (same_lines(text, present)) return true;
-  if (!store.can_be_typed_in(row, column)) return store.fail(u"%s can't be typed in", field.name);
+  if (!store.can_be_typed_in(row, column)) return store.fail(u"%s can't be edited", field.name);
   if (has_choices(field)) {
     if (!is_offered(store, column, text, present)) return store.fail(u"%s doesn't offer '%s'", field.name, text);
     return store.type_into(row, column, text, Author::program);

@@ -124,13 +124,13 @@ std::u16string take_text(std::string& bytes, Encoding encoding, bool all) {
     text = from_ansi(lines, &used);
     if (used != lines.size()) throw_file_problem(u"the file isn't in the code page %s", ansi_code_page());
   } else {
-    if (!is_utf8(lines)) throw_file_problem(u"the file has bytes that are no UTF-8");
+    if (!is_utf8(lines)) throw_file_problem(u"the file has bytes that aren't UTF-8");
     to_utf16(lines, text);
   }
   if (all && used != bytes.size()) throw_file_problem(u"the file ends within a character");
   // Strings of scripts end at a zero, and would lose what follows.
   if (text.find(u'\0') != text.npos)
-    throw_file_problem(u"the file has a character 0: it is no text, or in UTF-16 without a byte order mark");
+    throw_file_problem(u"the file has a character 0: it isn't a text, or is UTF-16 without a byte order mark");
   bytes.erase(0, used);
   return text;
 }

@@ -18,7 +18,7 @@ namespace {
 void replace_file(const std::string& path, const std::function<void(const ByteSink&)>& write) try {
   std::error_code ignored;
   const bool exists = std::filesystem::exists(path, ignored);
-  if (exists && !std::filesystem::is_regular_file(path, ignored)) throw_file_problem(u"%s is no file", path);
+  if (exists && !std::filesystem::is_regular_file(path, ignored)) throw_file_problem(u"%s isn't a regular file", path);
   replace_or_make(path, [&](FileReplacement& draft) {
     uint64_t size = 0;
     write([&](std::string_view bytes) {

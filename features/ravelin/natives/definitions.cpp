@@ -84,7 +84,7 @@ int32_t fnzqGetChild(ObThis* s, uint32_t count) {
   const int column = call->column_number(name);
   const auto is_lookup = [](const Field& field) { return field.block->choice<Editor>(u"editor") == Editor::lookup; };
   if (!call->has_column(column) || !is_lookup(call->definition().field(column - 1)))
-    return call.status(call->fail(u"'%s' is no lookup", name));
+    return call.status(call->fail(u"'%s' isn't a lookup", name));
   const StorePtr child = call->child(column);
   if (!child) return call.status(call->fail(u"the definition for the lookup '%s' is missing or wrong", name));
   // A child that the variable holds already is used again.

@@ -167,7 +167,7 @@ std::u16string syntax_from_sql(ObThis* s, db::Connection& connection, Text state
     return u"";
   }
   if (columns.empty()) {
-    error = u"The statement gives no rows";
+    error = u"The statement returns no rows";
     return u"";
   }
   std::u16string table;

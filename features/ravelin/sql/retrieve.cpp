@@ -96,7 +96,7 @@ bool Retrieval::open(std::span<const Argument> arguments) {
   if (!preview(StatementKind::select) || !execute(result_.get())) return false;
   const size_t columns = *result_ ? (*result_)->columns().size() : 0;
   if (columns != definition_->columns().size() || !columns)
-    return report(db::code_refused, format_text(u"The statement gives %d columns, and the definition has %d", columns,
+    return report(db::code_refused, format_text(u"The statement returns %d columns, and the definition has %d", columns,
                                                 definition_->column_count()));
   std::vector<db::Type> types;
   for (const Field& column : definition_->columns()) {
@@ -135,7 +135,7 @@ bool Retrieval::read() {
     const db::Outcome& outcome = *result_ ? (*result_)->fetch() : db::closed_outcome();
     if (outcome.status < 0) return report(outcome);
     if (outcome.status > 0) break;  // that was the last row
-    if (!add_row((*result_)->row())) return report(db::code_conversion, u"A column of blobs has a number");
+    if (!add_row((*result_)->row())) return report(db::code_conversion, u"A column of blobs contains a number");
     if (!tells) continue;
     const int32_t row = rows_->count(Buffer::primary);
     rows_->tell({Change::inserted, row, 1});

@@ -563,7 +563,7 @@ int32_t get_changes(Store& store, db::Bytes cookie, Bytes& bytes) try {
   rows.note_sending();
   return int32_t(std::ranges::count_if(all, &Telling::counts));
 } catch (const DamagedBlob&) {
-  store.fail(u"this is no cookie, or a damaged one");
+  store.fail(u"this isn't a cookie, or it is damaged");
   return -1;
 }
 
@@ -584,7 +584,7 @@ int32_t set_changes(Store& store, db::Bytes bytes, bool skip_conflicts) try {
   store.announce_current_row();
   return result;
 } catch (const DamagedBlob&) {
-  store.fail(u"these are no changes of a store, damaged ones, or those of another version");
+  store.fail(u"these aren't the changes of a store, or they are damaged or from another version");
   return -1;
 }
 

@@ -209,7 +209,7 @@ StorePtr store_from_state(ObThis* s, db::Bytes bytes, std::u16string& error) try
   store->set_current(current, store->current_column());
   return store;
 } catch (const DamagedBlob&) {
-  error = u"this is no state of a store, a damaged one, or one of another version";
+  error = u"this isn't the state of a store, or it is damaged or from another version";
   return nullptr;
 }
 

@@ -251,7 +251,7 @@ class Engine final : public RavelinEngine {
     const DefinitionPtr definition = read_definition(s, text, error);
     const StorePtr store = definition ? std::make_shared<Store>(s, definition) : nullptr;
     if (!store || FN_ZQInstallEngineObject(s, object, store)) return store;
-    error = u"the object is no data store and no open control";
+    error = u"the object is neither a data store nor an open control";
     return nullptr;
   }
   std::optional<RavelinProblem> check(ObThis* s, Text text) override try {

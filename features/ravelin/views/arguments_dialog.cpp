@@ -21,7 +21,7 @@ bool values_fit(Viewer& viewer, Store& store, const std::vector<AskedArgument>& 
   if (!store.accept_text()) return false;
   for (int32_t row = 1; const AskedArgument& argument : arguments) {
     if (!argument.valid(store.shown(row, value_column))) {
-      viewer.complain(u"The value of " + argument.name + u" is no " + argument.type + u".");
+      viewer.complain(u"The value of " + argument.name + u" isn't a valid " + argument.type + u".");
       viewer.scroll(Scroll::to_row, row);
       if (const ui::Ref<ui::Edit> edit = viewer.editor()) edit->select_all();
       return false;

@@ -450,7 +450,7 @@ const Outcome& OdbcConnection::execute_at(Statement& cursor, std::u16string_view
   if (statement) on_row = statement->handle_on_row();
   char16_t name[130] = {};
   if (!on_row || !SQL_SUCCEEDED(SQLGetCursorNameW(on_row, wide(name), std::size(name), nullptr)))
-    return fail(code_refused, u"The cursor stands on no row");
+    return fail(code_refused, u"The cursor isn't on a row");
   const std::u16string here = positioned_text(text, u"current of " + quote_name(name), syntax(text));
   if (here.empty()) return fail(code_refused, own_condition_message);
   return run(here, values, nullptr);

@@ -508,7 +508,7 @@ const Outcome& SqliteConnection::execute_at(Statement& cursor, std::u16string_vi
   auto* const statement = dynamic_cast<SqliteStatement*>(&cursor);
   std::optional<int64_t> row;
   if (statement) row = statement->current_row();
-  if (!row) return fail(code_refused, u"The cursor stands on no row of a single table");
+  if (!row) return fail(code_refused, u"The cursor isn't on a row of a single table");
   // `here` is the statement with this condition in place of "where current of NAME".
   std::u16string here = positioned_text(text, u"_rowid_ = ?", syntax(text));
   if (here.empty()) return fail(code_refused, own_condition_message);

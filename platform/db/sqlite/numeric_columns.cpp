@@ -210,7 +210,7 @@ std::u16string NumericColumns::refusal(Connection& connection, std::u16string_vi
   }
   const Names& names = known->second;
   if (marker >= names.size() || names[marker].empty()) return {};
-  return format_text(u"This database takes column \"%s\" for one of numbers, and would change the text \"%s\"",
+  return format_text(u"This database treats column \"%s\" as one of numbers, and would change the text \"%s\"",
                      names[marker], std::get<std::u16string_view>(value));
 }
 

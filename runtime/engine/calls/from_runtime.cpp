@@ -71,7 +71,7 @@ void raise_thrown(ObThis* s, const std::exception& thrown) try {
   if (dynamic_cast<const std::bad_alloc*>(&thrown)) rt_error(s, err_no_memory);
   else rt_error(s, err_system_function, u"(" + to_utf16(thrown.what()) + u")");
 } catch (const std::bad_alloc&) {
-  std::fputs("The memory is used up, even what was kept for telling so\n", stderr);
+  std::fputs("Out of memory, even for reporting the error\n", stderr);
   s->ended_by_error = true;
   s->engine.set_halt_flag(true);
 }

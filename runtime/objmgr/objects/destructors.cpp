@@ -137,8 +137,8 @@ void run_destructors(ObThis* s, const std::function<bool(uint16_t)>& has_to_end)
     }
     if (round == many_rounds) end = Clock::now() + patience;
     if (Clock::now() > end) {
-      write_log(u"Destructors go on making objects without an end. The last one, of the class " +
-                std::u16string(all.front()->getClassName()) + u", ends without its own.");
+      write_log(u"Destructors keep creating objects without end. The last one, of class " +
+                std::u16string(all.front()->getClassName()) + u", is freed without running its destructor.");
       for (OB_OBJECT_LOCAL* o : all) o->destructor = OB_OBJECT_BASE::omitted;
     }
     run_last_scripts(all, /*others_stay=*/false);

@@ -308,7 +308,7 @@ void ObProcessMgr::tellRefused(const std::u16string& function) {
     const std::lock_guard lock(mutex_);
     if (!refused_.insert(function).second) return;
   }
-  write_log(function + u" was posted after the end of the application, and doesn't run.");
+  write_log(function + u" was posted after the end of the application, and won't run.");
 }
 
 void ObProcessMgr::hurry() {

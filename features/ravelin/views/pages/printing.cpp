@@ -136,7 +136,7 @@ class Report::Printing {
 
   bool choose_pages(const print::Settings& settings) {
     const std::optional<print::PageRange> read = print::PageRange::read(range);
-    if (!read) return store_.fail(u"'%s' is no range of pages", range);
+    if (!read) return store_.fail(u"'%s' isn't a range of pages", range);
     wanted_ = *read;
     report_.use_paper(settings);
     const Moment moment(report_.own_.moment);
