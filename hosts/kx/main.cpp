@@ -7,6 +7,7 @@
 #include "platform/file/program.h"
 #include "platform/memory/reserve.h"
 #include "runtime/objmgr/sessions/run.h"
+#include "runtime/version.h"
 
 using namespace kx;
 
@@ -33,7 +34,7 @@ constexpr char usage[] =
 
 // KX_SOURCES tells which sources this was made from.
 int version_command(Words) {
-  std::puts("kx 10.2.1 (" KX_SOURCES ")");
+  std::puts("kx " RUNTIME_VERSION " (" KX_SOURCES ")");
   return 0;
 }
 

@@ -11,6 +11,7 @@
 #include "runtime/typedef/ids/application.h"
 #include "runtime/typedef/ids/environment.h"
 #include "runtime/typedef/ids/types.h"
+#include "runtime/version.h"
 
 namespace kx {
 namespace {
@@ -67,8 +68,8 @@ int32_t fnGetEnvironment(ObThis* s, uint32_t) {
   const std::pair<uint16_t, int16_t> values[] = {
       // This runtime: its edition and version
       {field::kxtype, is_built ? enterprise : desktop},
-      {field::kxmajorrevision, 10},      {field::kxminorrevision, 2},
-      {field::kxfixesrevision, 1},       {field::kxbuildnumber, 9858},
+      {field::kxmajorrevision, version_major}, {field::kxminorrevision, version_minor},
+      {field::kxfixesrevision, version_fixes}, {field::kxbuildnumber, version_build},
       // The system on which it runs
       {field::ostype, windowsnt},        {field::osmajorrevision, 10},
       {field::osminorrevision, 0},       {field::osfixesrevision, 0},

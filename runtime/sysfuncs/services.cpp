@@ -19,6 +19,7 @@
 #include "runtime/typedef/ids/inet.h"
 #include "runtime/typedef/ids/service.h"
 #include "runtime/typedef/ids/types.h"
+#include "runtime/version.h"
 
 namespace kx {
 
@@ -200,10 +201,12 @@ int32_t answer_version(ObThis* s, HostService::Version which, int16_t own) {
 int32_t ob_get_ci_name(ObThis* s, uint32_t) { return answer_text(s, HostService::name, u"Quarvelstone Runtime"); }
 int32_t ob_get_ci_short_name(ObThis* s, uint32_t) { return answer_text(s, HostService::short_name, u"KXRun"); }
 int32_t ob_get_ci_co_name(ObThis* s, uint32_t) { return answer_text(s, HostService::company_name, u"Heltrix, Inc."); }
-int32_t ob_get_ci_ver_name(ObThis* s, uint32_t) { return answer_text(s, HostService::version_name, u"10.2.1"); }
-int32_t ob_get_ci_majver(ObThis* s, uint32_t) { return answer_version(s, HostService::major, 10); }
-int32_t ob_get_ci_minver(ObThis* s, uint32_t) { return answer_version(s, HostService::minor, 2); }
-int32_t ob_get_ci_fixver(ObThis* s, uint32_t) { return answer_version(s, HostService::fixes, 1); }
+int32_t ob_get_ci_ver_name(ObThis* s, uint32_t) {
+  return answer_text(s, HostService::version_name, u"" RUNTIME_VERSION);
+}
+int32_t ob_get_ci_majver(ObThis* s, uint32_t) { return answer_version(s, HostService::major, version_major); }
+int32_t ob_get_ci_minver(ObThis* s, uint32_t) { return answer_version(s, HostService::minor, version_minor); }
+int32_t ob_get_ci_fixver(ObThis* s, uint32_t) { return answer_version(s, HostService::fixes, version_fixes); }
 int32_t ob_get_ci_host_object(ObThis* s, uint32_t) {
   OB_OBJECT_BASE* object = nullptr;
   const int32_t status = host_service(s)->getHostObject(s, object);

@@ -11,6 +11,7 @@
 #include "runtime/objmgr/sessions/sessions.h"
 #include "runtime/sysfuncs/services.h"
 #include "runtime/values/guard.h"
+#include "runtime/version.h"
 
 namespace kx::ole {
 namespace {
@@ -295,10 +296,10 @@ HRESULT Session::call_function(DISPID id, Call& call, std::span<const Variant> a
       return com::store_through(call.place(0), Variant(com::text_of(com::new_id())));
     case generate_reg_file: return call.answer(Variant(GenerateRegFile(arguments)));
     case generate_type_lib: return call.answer(Variant(GenerateTypeLib(arguments)));
-    case get_version: return com::store_through(call.place(0), Variant(10.2));
+    case get_version: return com::store_through(call.place(0), Variant(version_number));
   }
   // get_version_info: major, minor, fix, build and flags.
-  const int32_t versions[] = {10, 2, 1, 9858, 0x10010};
+  const int32_t versions[] = {version_major, version_minor, version_fixes, version_build, 0x10010};
   for (size_t i = 0; i < std::size(versions); ++i) com::store_through(call.place(i), Variant(versions[i]));
   return S_OK;
 }
