@@ -22,7 +22,8 @@ event open
 end event
 END
 printf 'global type n_late from nonvisualobject\nend type\n' >n_late.sru
-cmake --install "$1" --prefix "$folder/tools" >/dev/null
+(umask 077; cmake --install "$1" --prefix "$folder/tools" >/dev/null)
+[ -z "$(find tools -type d ! -perm -5)" ]  # others can run it, too
 tools/bin/kx compile -o hello.kxl *.sr*
 mkdir shipped
 tools/bin/kx build -o shipped/hello hello.kxl hello *.sr*  # only the script names n_late
