@@ -32,6 +32,10 @@ install_packages() {
     grep -qxF "$package" <<<"$have" || missing+=("$package")
   done
   [ ${#missing[@]} -eq 0 ] && return 0
+  if ! command -v apt-get >/dev/null; then
+    echo "This system has no apt-get. It needs what these Debian packages hold: ${missing[*]}" >&2
+    return 0
+  fi
   if ! may_be_root; then
     printf '%s\n' 'Packages are missing, which an administrator can install with this line:' \
       "apt-get install --no-install-recommends ${missing[*]}" >&2
