@@ -97,26 +97,25 @@ def follow(page):
             Path(file[1]).write_text(block[file.end():])
             continue
         for command, printed in re.findall(r"(?m)^\$ (.*)\n((?:[^$].*\n)*)", block):
-            if setting := re.match(r"export (\w+)=\$PWD(.*)", command):
-                os.environ[setting[1]] = os.getcwd() + setting[2]
-            else:
-                expect(command, printed)
+            expect(command, printed)
 
 
-def work(person, expected):
+def work(person, expected, left):
+    """In a new folder for the data, where so many expenses are left in the end. The program finds them from anywhere."""
     Path("person.kxs").write_text(person)
     user = root / "tests/scripts/windows/n_user.sru"
-    expect(f"kx compile -o person.kxl person.kxs *.sr[dfmuw] '{user}' && kx run person.kxl person", expected)
+    expect(f"export XDG_DATA_HOME=$(mktemp -dp $PWD) && kx compile -o person.kxl person.kxs *.sr[dfmuw] '{user}' && "
+        "kx run person.kxl person && cd out && ./expenses report", expected + f"[Expenses] {left} expenses are in expenses.pdf\n")
 
 
 with tempfile.TemporaryDirectory() as folder:
     os.chdir(folder)
+    os.environ["HOME"] = folder
+    os.environ.pop("XDG_DATA_HOME", None)
     follow("tutorial.md")
-    work(FORM, "")
-    expect("out/expenses report", "[Expenses] 5 expenses are in expenses.pdf\n")
+    work(FORM, "", left=2)
     follow("next-steps.md")
-    work(WINDOWS, "1 Hotel\n[person] FOREIGN KEY constraint failed\n1 Hotel\n0\n[All expenses] Save the changes?\nfalse\n")
-    expect("out/expenses report", "[Expenses] 1 expenses are in expenses.pdf\n")
+    work(WINDOWS, "1 Hotel\n[person] FOREIGN KEY constraint failed\n1 Hotel\n0\n[All expenses] Save the changes?\nfalse\n", left=1)
     # The finished application is among the examples.
     result = {path.name: path.read_text() for path in Path(".").glob("*.sr?")}
     example = {path.name: path.read_text() for path in (root / "examples/expenses").iterdir()}
@@ -126,4 +125,4 @@ with tempfile.TemporaryDirectory() as folder:
     for name in "n_grid.sru", "f_reason.srf":
         Path(name).write_text((root / "examples/office" / name).read_text())
     Path("w_list.srw").write_text(result["w_list.srw"].replace("list from ravelin", "list from n_grid"))
-    work(QUICKER, "Somebody else has just deleted this row.\n[Ann] 1\n")
+    work(QUICKER, "Somebody else has just deleted this row.\n[Ann] 1\n", left=1)
