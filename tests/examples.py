@@ -114,17 +114,17 @@ def way_that_loses_an_answer(port, call="save"):
     return str(way.getsockname()[1])
 
 
-def put_aside_and_delivered_later(database, port):
+def put_aside_and_delivered_later(database, port, ann):
     """What a newer server can never take doesn't hold people up, and is stored once when it comes again."""
     orders = lambda: database.execute("select count(*) from orders").fetchone()[0]
     Path("newer.kxs").write_text((examples / "server/orders.kxs").read_text().replace("name=day type=date", "name=day type=datetime"))
     run(kx, "compile", "-o", "newer.kxl", "newer.kxs", examples / "office/n_password.sru")
     for way in port, "1":  # the second order stays with the client
-        run(kx, "run", "till.kxl:desk.kxl", "person", way, "ann", "secret")
+        run(kx, "run", "till.kxl:desk.kxl", "person", way, *ann)
     before = orders()
     newer, address = serve(kx, "serve", "0", "newer.kxl", "orders")
     try:
-        shown = run(kx, "run", "till.kxl:desk.kxl", "person", address.split(":")[-1], "ann", "secret")
+        shown = run(kx, "run", "till.kxl:desk.kxl", "person", address.split(":")[-1], *ann)
     finally:
         newer.terminate()
         newer.wait()
@@ -134,7 +134,7 @@ def put_aside_and_delivered_later(database, port):
     stored = []
     for _ in range(2):
         shutil.copy(copy, "later/ann.till")
-        run(kx, "run", "../till.kxl:../desk.kxl", "person", port, "ann", "secret", cwd="later")  # enters one more
+        run(kx, "run", "../till.kxl:../desk.kxl", "person", port, *ann, cwd="later")  # enters one more
         stored.append(orders() - before)
     assert stored == [3, 4], stored
 
@@ -142,7 +142,7 @@ def put_aside_and_delivered_later(database, port):
 def a_whole_server():
     """Orders, with a database and a login; its client has neither."""
     run(kx, "compile", "-o", "orders.kxl", examples / "server/orders.kxs", examples / "office/n_password.sru")
-    run(kx, "run", "orders.kxl", "orders", "ann", "secret")
+    ann = "ann", run(kx, "run", "orders.kxl", "orders", "ann").split()[-1]  # with the password that it has made
     database = sqlite3.connect("orders.db")
     database.execute("insert into customer (name) values ('Lund')")
     database.commit()
@@ -157,31 +157,31 @@ def a_whole_server():
         lost = "[Orders] The request caused an abnormal termination. The connection has been closed.\n"
         # Who has never had any orders has none to keep, and begins anew.
         nothing = "[Orders] There is nothing to go on with yet. Please try again later.\n"
-        expect(lost + nothing, kx, "run", "till.kxl:desk.kxl", "person", way_that_loses_an_answer(port, "orders"), "ann", "secret")
-        for way, password, expected in ((port, "secret", f"{head}|1|{order}|New|Save\n"),
-                                        (way_that_loses_an_answer(port), "secret", f"{lost}{head}|1|{order}|{order}|New|Save\n"),
-                                        (port, "secret", f"{head}|1|{order}|2|{order}|3|{order}|New|Save\n"),
-                                        (port, "word", REFUSED)):
-            expect(expected, kx, "run", "till.kxl:desk.kxl", "person", way, "ann", password)
+        expect(lost + nothing, kx, "run", "till.kxl:desk.kxl", "person", way_that_loses_an_answer(port, "orders"), *ann)
+        for way, person, expected in ((port, ann, f"{head}|1|{order}|New|Save\n"),
+                                        (way_that_loses_an_answer(port), ann, f"{lost}{head}|1|{order}|{order}|New|Save\n"),
+                                        (port, ann, f"{head}|1|{order}|2|{order}|3|{order}|New|Save\n"),
+                                        (port, ("ann", "word"), REFUSED)):
+            expect(expected, kx, "run", "till.kxl:desk.kxl", "person", way, *person)
         # Nothing is stored while the server can't tell whether a delivery came before.
         database.execute("alter table delivery rename to away")
-        run(kx, "run", "till.kxl:desk.kxl", "person", port, "ann", "secret")
+        run(kx, "run", "till.kxl:desk.kxl", "person", port, *ann)
         assert database.execute("select count(*) from orders").fetchone() == (3,)
         database.execute("alter table away rename to delivery")
-        expect(f"{head}|1|{order}|2|{order}|3|{order}|4|{order}|5|{order}|New|Save\n", kx, "run", "till.kxl:desk.kxl", "person", port, "ann", "secret")
+        expect(f"{head}|1|{order}|2|{order}|3|{order}|4|{order}|5|{order}|New|Save\n", kx, "run", "till.kxl:desk.kxl", "person", port, *ann)
         # What is there stays in use, with the customers' names.
         for way in "1", way_that_loses_an_answer(port, "customers"):
-            shown = run(kx, "run", "till.kxl:desk.kxl", "person", way, "ann", "secret")
+            shown = run(kx, "run", "till.kxl:desk.kxl", "person", way, *ann)
         database.execute("alter table customer rename to away")          # the server can't read it
-        shown += run(kx, "run", "till.kxl:desk.kxl", "person", port, "ann", "secret")
+        shown += run(kx, "run", "till.kxl:desk.kxl", "person", port, *ann)
         database.execute("alter table away rename to customer")
         assert shown.endswith(f"|5|{order}|{order}|{order}|New|Save\n"), shown
         # A disk without room takes nothing away that is there.
         kept = Path("ann.till").read_bytes()
-        run(kx, "run", "till.kxl:desk.kxl", "person", "1", "ann", "secret", restore_signals=False,
+        run(kx, "run", "till.kxl:desk.kxl", "person", "1", *ann, restore_signals=False,
             preexec_fn=lambda: resource.setrlimit(resource.RLIMIT_FSIZE, (0, 0)))
         assert Path("ann.till").read_bytes() == kept
-        put_aside_and_delivered_later(database, port)
+        put_aside_and_delivered_later(database, port, ann)
     finally:
         server.terminate()
         server.wait()
