@@ -21,7 +21,7 @@ while IFS='|' read -r name actions right; do
   application=$!
   await has_lines 1
   await has_keys Entry
-  window=$(xdotool getactivewindow) commands=()
+  window=$(xdotool getwindowfocus) commands=()  # the desktop may still call the other one active
   for action in $actions F4; do
     case $action in
       away) commands+=(sleep 0.2 windowfocus "$(xwininfo -root -int | awk '/id:/ { print $4 }')" windowfocus "$window") ;;
