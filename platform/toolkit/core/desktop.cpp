@@ -354,7 +354,7 @@ void Desktop::set_focus(Widget* widget) {
 
   if (focus() == next) return;
   const Ref<Widget> typist = state_->composing.lock();
-  if (typist && next && next->contains(*typist)) {
+  if (typist && next && next->contains(*typist) && typist->showing()) {
     // A grid hands the focus back to its editor. Then nothing has come in the middle of the word.
     state_->composing.reset();
     set_focus(widget);
