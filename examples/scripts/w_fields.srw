@@ -2,8 +2,8 @@
 global type w_fields from w_sheet
 end type
 
-event key
-   if key = keyf5 then cb_find.event clicked()
+event key                                                     // of the window
+   if key = keyf5 then cb_find.event clicked()                // or whatever fetches the rows again
    if key = keys and keydown(keycontrol) then save()          // Ctrl+S
 end event
 
