@@ -1,7 +1,7 @@
 global type n_text from richtextedit
 end type
 
-public function boolean load (string rtf)           // in place of all that it holds, and of all that could be undone
+public function boolean load (string rtf)           // replaces the text, and all that could be undone
    string path = f_data_folder() + "/text-" + string(handle(getapplication())) + ".rtf"      // the process has its own
    int file
    if isnull(rtf) or rtf = "" then rtf = "{\rtf1\margl1440\margr1440\margt1440\margb1440}"     // else the old margins stay

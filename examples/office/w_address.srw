@@ -25,10 +25,10 @@ event itemchanged
    if zqo.name <> "country" then return 0
    offer(data)
    setnull(none)
-   setitem(row, "city", none)                       // the old one may be elsewhere
+   setitem(row, "city", none)                       // the old one may be in another country
    return 0
 end event
 
-event retrieveend                                   // an address that is there already
+event retrieveend                                   // an address that exists already
    if rowcount() > 0 then offer(getitemstring(1, "country"))
 end event

@@ -65,9 +65,9 @@ event clicked
    if not save() then return 0                      // what else has changed
    rows.setsort("place")                            // somebody may have clicked a heading
    rows.sort()
-   row = rows.getrow()                              // the same one, wherever it stands now
+   row = rows.getrow()                              // the same one, wherever it is now
    if row < 2 then return 0
-   place = rows.getitemnumber(row, "place")         // the two exchange their places
+   place = rows.getitemnumber(row, "place")         // the two swap places
    rows.setitem(row, "place", rows.getitemnumber(row - 1, "place"))
    rows.setitem(row - 1, "place", place)
    if not save() then rows.retrieve()               // somebody else has just moved one of them

@@ -21,7 +21,7 @@ type customers from n_grid within w_details
    x = 32; y = 32; width = 1000; height = 1000; taborder = 10; dataobject = "d_customers"; vscrollbar = true
 end type
 
-event rowfocuschanging                              // what is being typed beside it may not be allowed
+event rowfocuschanging                              // what is being typed there may not be allowed
    if details.accepttext() <> 1 then return 1
    return 0
 end event
@@ -34,7 +34,7 @@ type details from ravelin within w_details
    x = 1064; y = 32; width = 1380; height = 328; taborder = 20; dataobject = "d_customer"
 end type
 
-event rowfocuschanged                               // Page Down leads on, too
+event rowfocuschanged                               // Page Down also moves to the next row
    customers.scrolltorow(currentrow)
 end event
 

@@ -32,7 +32,7 @@ event clicked
          end if
       end for
    finally
-      yield()                                       // a click that still waits comes to the grey button
+      yield()                                       // the grey button ignores clicks that still wait
       enabled = true                                // also after an error
    end try
 end event

@@ -32,8 +32,8 @@ subroutine follow ()                                // shows the notes of the li
    long id, row = customers.getrow()
    int answer
    if row > 0 then id = customers.getitemnumber(row, "id")
-   if id = shown then return                        // the list was only fetched anew
-   if body.modified then answer = this.event closequery()       // asks as if the window closed
+   if id = shown then return                        // the list was only fetched again
+   if body.modified then answer = this.event closequery()       // asks as if the window were closing
    if answer <> 0 then                              // back to the text's customer, whom a search may hide
       customers.setfilter("")
       customers.filter()
@@ -43,7 +43,7 @@ subroutine follow ()                                // shows the notes of the li
    shown = id
    title = "Notes"
    body.visible = false
-   notes.reset()                                    // else the old ones would stay if the server is away
+   notes.reset()                                    // else the old ones would stay if the server is down
    f_again(notes)
    if row > 0 then notes.retrieve(id)
    commit;
@@ -57,7 +57,7 @@ type customers from ravelin within w_notes
    x = 32; y = 32; width = 900; height = 1320; taborder = 10; dataobject = "d_customers"; vscrollbar = true
 end type
 
-event rowfocuschanged                               // by a click, a search, a deletion, or a list that was fetched anew
+event rowfocuschanged                               // after a click, a search, a deletion, or when the list was fetched again
    parent.post follow()
 end event
 

@@ -2,7 +2,7 @@ global type w_pay from window
    title = "Pay"; width = 1100; height = 300; center = true
 end type
 
-event timer                                         // by now, whatever waited has come to the grey button
+event timer                                         // by now, the grey button has ignored whatever was waiting
    timer(0)
    cb_pay.enabled = true
 end event

@@ -2,7 +2,7 @@ global type w_photos from w_customers
    width = 3000
 end type
 
-subroutine show_photo (blob bytes)                  // in its own proportions, as large as there is room for it
+subroutine show_photo (blob bytes)                  // in its own proportions, as large as possible
    uint wide, high                                  // a large photo has more units than an integer holds
    double scale
    photo.originalsize = true                        // the control gets the photo's size

@@ -12,7 +12,7 @@ end event
 subroutine show_day (date day)
    shown = day
    rows.modify("day.initial_value=" + string(day, "yyyy-mm-dd"))         // of new rows
-   rows.reset()                                     // else the old ones would stay if the server is away
+   rows.reset()                                     // else the old ones would stay if the server is down
    f_again(rows)
    rows.retrieve(day)
    commit;
@@ -30,7 +30,7 @@ end type
 event datechanged
    date day
    getselecteddate(day)
-   if parent.event closequery() = 0 then            // asks about changes, as if the window closed
+   if parent.event closequery() = 0 then            // asks about changes, as if the window were closing
       show_day(day)
    else
       setselecteddate(shown)                        // Cancel, or they can't be stored

@@ -68,7 +68,7 @@ end subroutine
 
 subroutine tidy ()
    if not directoryexists("old") then createdirectory("old")
-   if fileexists("report.txt") then filecopy("report.txt", "old/report.txt", true)      // true: in place of one that is there
+   if fileexists("report.txt") then filecopy("report.txt", "old/report.txt", true)      // true: replaces an existing one
    filemove("report.txt", "march.txt")             // renames it, or moves it to another folder
    filedelete("march.txt")
 end subroutine

@@ -22,7 +22,7 @@ subroutine ask ()
    string path, name
    long color = rgb(255, 255, 255)
    if messagebox("Orders", "Delete this order?", question, yesno, 2) = 1 then rows.deleterow(0)     // 2: Enter means No
-   if getfilesavename("Save as", path, name, "csv", "Tables,*.csv", "", 8192) <> 1 then return      // cancelled. 8192: asks before a file is replaced
+   if getfilesavename("Save as", path, name, "csv", "Tables,*.csv", "", 8192) <> 1 then return      // cancelled. 8192: asks before replacing a file
    if getfolder("Where to?", path) <> 1 then return
    if choosecolor(color) <> 1 then return
    beep(1)                                              // a sound
@@ -35,8 +35,8 @@ end subroutine
 
 function string exchange ()
    string text
-   clipboard("Berg, Oslo")                              // puts a text there
-   text = clipboard()                                   // takes what is there
+   clipboard("Berg, Oslo")                              // copies a text
+   text = clipboard()                                   // pastes
    return text
 end function
 

@@ -19,7 +19,7 @@ subroutine open_all ()
    w_order second
    open(w_customers)                                   // the window of this class; w_customers is its variable
    openwithparm(w_order, 12)                           // with a value, which its script reads from message.doubleparm
-   openwithparm(second, 13)                            // a second one of the same class, by a variable of its own
+   openwithparm(second, 13)                            // a second one of the same class needs a variable of its own
    if isvalid(w_customers) then close(w_customers)     // if it is still open
 end subroutine
 

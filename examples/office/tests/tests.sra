@@ -26,5 +26,5 @@ end event
 subroutine expect (string what, string found, string expected)
    if found = expected then return
    failures++
-   messagebox(what, found + " in place of " + expected)
+   messagebox(what, found + " instead of " + expected)
 end subroutine
