@@ -5,11 +5,11 @@ global type w_frame from window
 end type
 
 event open
-   opensheet(w_customers, this, 0, original)        // in its own size; with layered over the whole frame
-   setmicrohelp("Ready for orders")                 // the line at its foot, where the menu's microhelp shows, too
+   opensheet(w_customers, this, 0, original)        // in its own size; `layered` fills the frame
+   setmicrohelp("Ready for orders")                 // the line at the bottom, which also shows the menu's microhelp
 end event
 
-event store ()                                      // the menu runs this; it is the active sheet's affair
+event store ()                                      // the menu runs this, and the active sheet does the work
    window sheet = getactivesheet()
    if isvalid(sheet) then sheet.triggerevent("store")
 end event

@@ -20,7 +20,7 @@ subroutine read_lines ()
    string line
    string path, name                               // "/home/ann/orders.txt" and "orders.txt"
    if getfileopenname("Which orders?", path, name, "txt", "Texts,*.txt,All files,*.*") <> 1 then return
-   file = fileopen(path)                           // to read lines; -1: it can't be opened
+   file = fileopen(path)                           // for reading lines; -1: it can't be opened
    result = filereadex(file, line)                 // a long
    while result >= 0                               // 0 is an empty line
       if line <> "" then take(line)
@@ -74,7 +74,7 @@ subroutine tidy ()
 end subroutine
 
 subroutine remember (singlelineedit sle_search)
-   string search = "all"                      // stays when there is no such value yet
+   string search = "all"                      // the default, if there is no such value yet
    registryget("HKEY_CURRENT_USER\Software\Shop", "search", search)
    registryset("HKEY_CURRENT_USER\Software\Shop", "search", sle_search.text)
 end subroutine

@@ -12,7 +12,7 @@ event dropped
    string paths[]
    long i
    f_split(string(handle, "address"), "~r~n", paths)
-   for i = 1 to upperbound(paths) - 1                // a line end stands behind each
+   for i = 1 to upperbound(paths) - 1                // each ends with a line end
       additem(paths[i])
    end for
 end event
