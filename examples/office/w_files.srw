@@ -33,7 +33,7 @@ end type
 
 event clicked
    long i
-   for i = names.totalitems() to 1 step -1           // backwards, since those behind a deleted one move up
+   for i = names.totalitems() to 1 step -1           // backwards, since those after a deleted one move up
       if names.state(i) = 1 then names.deleteitem(i)
    end for
 end event

@@ -32,7 +32,7 @@ end subroutine
 
 subroutine write_lines ()
    int file
-   file = fileopen("report.txt", linemode, write, lockreadwrite, replace, encodingutf8)      // append: behind what it has
+   file = fileopen("report.txt", linemode, write, lockreadwrite, replace, encodingutf8)      // append: adds to the file
    filewriteex(file, "Paid: " + string(total))     // a line
    fileclose(file)
 end subroutine
@@ -134,7 +134,7 @@ end subroutine
 subroutine exchange (datastore rows)
    long count
    rows.saveas("articles.csv", csvfile, true)                   // true: with the names of the columns above; also xmlfile, dbase3file
-   count = rows.importfile("articles.csv", 2)                   // from line 2 on, behind the rows that are there; -1: none
+   count = rows.importfile("articles.csv", 2)                   // from line 2 on, after the existing rows; -1: none
    if count < 0 then messagebox("Import", rows.describe("ravelin.error"))
 end subroutine
 

@@ -124,7 +124,7 @@ subroutine write_letters (richtextedit rte_letter, datastore ds_debtors)
 end subroutine
 
 subroutine take_their_letter (datastore letters)
-   letters.modify('ravelin.document.file="/srv/shop/letter.rtf"')          // behind `dataobject`
+   letters.modify('ravelin.document.file="/srv/shop/letter.rtf"')          // after `dataobject`
 end subroutine
 
 subroutine archive ()
