@@ -54,30 +54,35 @@ void fit_words(Piece& piece, Medium medium) {
 }
 
 // A total is mostly wider than the figures above it. It grows to the left, into the room that the texts there leave.
-void widen_total(Piece& total, std::span<const Piece> pieces) {
+// Boxes from right to left are mirrored within `room` to see what is there.
+void widen_total(Piece& total, std::span<const Piece> pieces, int32_t room) {
   if (total.look.align != draw::Align::right) return;
   if (surely_fits(total.text, total.look.font, total.inner().width)) return;
+  const auto seen = [&](Rect box) { return total.right_to_left ? mirrored(box, room) : box; };
+  Rect place = seen(total.box);
   int32_t free_from = 0;  // nothing stands between this x and the total
   for (const Piece& other : pieces) {
-    const bool beside = other.box.y < total.box.bottom() && other.box.bottom() > total.box.y;
-    if (!beside || other.box.x >= total.box.x) continue;
+    const Rect box = seen(other.box);
+    const bool beside = box.y < place.bottom() && box.bottom() > place.y;
+    if (!beside || box.x >= place.x) continue;
     // Of a bare text only the letters take room, not the rest of its box.
     const bool only_text = !other.drawing && !other.image && other.options.empty() && other.block->kind != Kind::line;
     const bool bare = only_text && other.look.rim == Rim::none && !other.look.back.alpha;
     const bool from_left = !other.lines && other.look.align == draw::Align::left;
-    int32_t end = other.box.right();
+    int32_t end = box.right();
     if (bare && other.text.empty()) {
       end = 0;
     } else if (bare && from_left) {
       const int32_t text_width = width_of(other.text, other.look.font);
-      end = std::min(end, other.box.x + text_width + 2 * text_margin);
+      end = std::min(end, box.x + text_width + 2 * text_margin);
     }
     free_from = std::max(free_from, end);
   }
-  const int32_t wanted = width_of(total.text, total.look.font) + total.box.width - total.inner().width;
-  const int32_t more = std::clamp(wanted - total.box.width, 0, std::max(total.box.x - free_from, 0));
-  total.box.x -= more;
-  total.box.width += more;
+  const int32_t wanted = width_of(total.text, total.look.font) + place.width - total.inner().width;
+  const int32_t more = std::clamp(wanted - place.width, 0, std::max(place.x - free_from, 0));
+  place.x -= more;
+  place.width += more;
+  total.box = seen(place);
 }
 
 // A text that can't grow is cut short at the foot of its box, between two lines.
@@ -310,10 +315,10 @@ Stripe Composer::make(const Band& band, int32_t row, bool measuring) {
   }
   // Only now it is known how much room the texts in front of a total leave.
   const bool in_parts = medium_ == Medium::paper && room_ < layout_->least_width;
-  const bool can_widen = !right_to_left_ && !in_parts;
+  const int32_t room = medium_ == Medium::paper ? room_ : std::max(room_, layout_->width);
   for (Piece& piece : stripe.pieces) {
     if (!piece.number || !is_total(piece)) continue;
-    if (can_widen) widen_total(piece, stripe.pieces);
+    if (!in_parts) widen_total(piece, stripe.pieces, room);
     fit_whole(piece, medium_);
   }
   if (grown) stripe.height += push_down(stripe.pieces);
