@@ -1,4 +1,5 @@
 // Upper and lower case, and names compared without regard to case.
+#include <unicode/ubidi.h>
 #include <unicode/uchar.h>
 
 #include <algorithm>
@@ -106,9 +107,14 @@ std::u16string to_upper(std::u16string_view text) {
 }
 
 bool is_right_to_left(char16_t c) {
-  if (c < 0x80) return false;
+  if (c < 0x590) return false;  // where Hebrew begins: Latin, Greek and Cyrillic letters don't need ICU
   UCharDirection direction = KX_ICU(u_charDirection)(c);
   return direction == U_RIGHT_TO_LEFT || direction == U_RIGHT_TO_LEFT_ARABIC;
+}
+
+bool runs_from_right(std::u16string_view text) {
+  if (std::ranges::none_of(text, is_right_to_left)) return false;
+  return KX_ICU(ubidi_getBaseDirection)(text.data(), int32_t(text.size())) == UBIDI_RTL;
 }
 
 // Names are compared all the time, so equal words aren't converted.

@@ -70,6 +70,8 @@ void end_greek_words(std::span<char16_t> text);
 void small_text_in_place(std::span<char16_t> text);  // this, and then lower_in_place
 
 bool is_right_to_left(char16_t c);
+// Whether a text that has nothing else to tell its direction runs from right to left, as its first letter does.
+bool runs_from_right(std::u16string_view text);
 
 // ---- Names of identifiers, keywords, settings and files (case.cpp). They are compared by code unit without regard to
 // case.

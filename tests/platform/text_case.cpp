@@ -15,6 +15,11 @@ TEST(TextCase, MapsUnitByUnit) {
   EXPECT_EQ(to_upper(u"\u0131 \u017F"), u"\u0131 \u017F");
 }
 
+TEST(TextCase, TextsRunAsTheirFirstLetterDoes) {
+  for (const auto* text : {u"הדפסה (F5)...", u"12 הזמנות", u"&مر PDF"}) EXPECT_TRUE(runs_from_right(text));
+  for (const auto* text : {u"Print for כהן...", u"(日本) כהן", u"-12", u""}) EXPECT_FALSE(runs_from_right(text));
+}
+
 TEST(TextCase, NamesIgnoreCase) {
   struct {
     std::u16string_view a, b;

@@ -3,6 +3,7 @@
 
 #include "platform/draw/paths.h"
 #include "platform/print/print.h"
+#include "platform/text/text.h"
 #include "platform/toolkit/look.h"
 
 namespace kx::ravelin {

@@ -1,5 +1,6 @@
 #include "platform/toolkit/controls/button.h"
 
+#include "platform/text/text.h"
 #include "platform/toolkit/look.h"
 
 namespace kx::ui {
@@ -97,7 +98,8 @@ unsigned PushButton::plate_state() const {
 
 void PushButton::paint(Canvas& canvas) {
   const Color ink = look::button(canvas, client(), plate_state());
-  canvas.label(text(), client().inset(2, 0), font(), ink, {.align = draw::Align::center, .mnemonic = true});
+  canvas.label(text(), client().inset(2, 0), font(), ink,
+               {.align = draw::Align::center, .mnemonic = true, .right_to_left = runs_from_right(text())});
 }
 
 void PushButton::describe(Accessible& self) const { self.role = "push button"; }

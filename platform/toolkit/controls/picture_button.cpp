@@ -2,6 +2,7 @@
 // is pressed.
 #include "platform/toolkit/controls/picture_button.h"
 
+#include "platform/text/text.h"
 #include "platform/toolkit/look.h"
 
 namespace kx::ui {
@@ -62,7 +63,9 @@ void PictureButton::paint(Canvas& canvas) {
   }
   // A text in the middle may use the picture's margin above and below.
   const int32_t above_text = label_.vertical == draw::VerticalAlign::middle ? -margin : 2;
-  canvas.label(text(), content.inset(beside_text, above_text), font(), ink, label_);
+  draw::Label label = label_;
+  label.right_to_left = runs_from_right(text());
+  canvas.label(text(), content.inset(beside_text, above_text), font(), ink, label);
 }
 
 }  // namespace kx::ui

@@ -2,6 +2,7 @@
 #include "platform/toolkit/tabs/tab_control.h"
 
 #include "platform/text/letters.h"
+#include "platform/text/text.h"
 
 namespace kx::ui {
 
@@ -182,7 +183,9 @@ void TabControl::paint_label(Canvas& canvas, Rect room, int32_t index, Color ink
     canvas.image(*tab.picture, place.middle(picture.width, picture.height), /*frame=*/0, greyed);
     cut_beside_text(picture_gap);
   }
-  if (style_.texts) canvas.label(tab.text, room, letters, ink, {.mnemonic = true, .ellipsis = true});
+  if (style_.texts)
+    canvas.label(tab.text, room, letters, ink,
+                 {.mnemonic = true, .ellipsis = true, .right_to_left = runs_from_right(tab.text)});
 }
 
 void TabControl::paint_tab(Canvas& canvas, int32_t index) const {
