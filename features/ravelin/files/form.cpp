@@ -174,7 +174,9 @@ std::u16string FormWriter::form(Text action) {
   for (int32_t row = range_.first_row; row <= range_.last_row; ++row) {
     html += grid ? u"<tr>" : u"<tbody>\n";
     for (const int column : columns_) {
-      const std::u16string cell = format_text(u"<td class=\"c%d\">%s</td>", column, input(row, column));
+      const bool is_number = definition_.field(column - 1).shows_number();
+      const Text direction = is_number && store_.right_to_left() ? u" dir=\"ltr\"" : u"";  // for its minus
+      const std::u16string cell = format_text(u"<td class=\"c%d\"%s>%s</td>", column, direction, input(row, column));
       if (grid) html += cell;
       else html += format_text(u"<tr><th>%s</th>%s</tr>\n", label(column), cell);
     }
