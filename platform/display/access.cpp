@@ -67,7 +67,8 @@ std::vector<AtkStateType> states_of(const AccessNode& node) {
 bool has_moved_on(const AccessNode& old, const AccessNode& now) {
   if (!old.focused || !now.focused) return false;
   const bool is_elsewhere = now.flags & AccessNode::editable && old.bounds.origin() != now.bounds.origin();
-  return is_elsewhere || old.name != now.name;
+  const bool is_cleared = old.flags & AccessNode::mixed && !(now.flags & (AccessNode::mixed | AccessNode::checked));
+  return is_elsewhere || is_cleared || old.name != now.name;
 }
 
 // How many items a list has. Of a long list, only the items that are seen are children, but readers ask for the number
