@@ -154,32 +154,69 @@ class Describer {
   const Point origin_;  // where the window's content begins on the screen; the bounds of nodes count from there
 };
 
-// The static text that a person takes for the name of a field: the nearest on its left, else the one just above it.
-std::u16string label_of(const Widget& field) {
-  // In pixels
-  constexpr int32_t reach_left = 120;
-  constexpr int32_t reach_up = 12;
-  constexpr int32_t overlap = 4;  // by which the label may cover the field, or be out of line with it
-  if (!field.parent()) return {};
-  const Rect own = field.bounds();
+// How far a label may be from its field, in pixels
+constexpr int32_t reach_before = 120;
+constexpr int32_t reach_up = 12;
+constexpr int32_t overlap = 4;  // by which the label may cover the field, or be out of line with it
+
+// Whether people look for a static text that says what it is. A button has a text of its own.
+bool wants_label(const Widget& w) { return w.takes_focus && !dynamic_cast<const Button*>(&w); }
+
+// How far a label stands before a field, on its left or, from right to left, on its right. Null: it isn't beside it.
+std::optional<int32_t> distance_before(const Widget& field, const Widget& label) {
+  const Rect from = label.bounds();
+  const Rect to = field.bounds();
+  const int32_t on_left = to.x - from.right();
+  const int32_t on_right = from.x - to.right();
+  int32_t distance = on_left;
+  if (field.parent()->right_to_left()) distance = on_right;
+  else if (label.right_to_left()) distance = std::max(on_left, on_right);  // some Hebrew texts may be on either side
+  const bool beside = distance >= -overlap && distance < reach_before && std::abs(from.y - to.y) <= reach_up;
+  return beside ? std::optional(distance) : std::nullopt;
+}
+
+// The nearest static text before a field. Null: there is none.
+const Widget* label_before(const Widget& field) {
   const Widget* best = nullptr;
-  int32_t nearest = reach_left + reach_up + 1;  // more than any distance below
+  int32_t nearest = reach_before;
   for (const Ref<Widget>& other : Inside::children(*field.parent())) {
     if (!other->visible() || !dynamic_cast<const Label*>(other.get())) continue;
-    const Rect label = other->bounds();
-    const int32_t left = own.x - label.right();
-    const int32_t up = own.y - label.bottom();
-    const bool beside = left >= -overlap && left < reach_left && std::abs(label.y - own.y) <= reach_up;
-    const bool above = up >= -overlap && up <= reach_up && std::abs(label.x - own.x) <= overlap;
-    if (!beside && !above) continue;
-    // So a label on the left always counts as nearer than one above.
-    const int32_t distance = beside ? left : reach_left + up;
-    if (distance >= nearest) continue;
+    const std::optional<int32_t> distance = distance_before(field, *other);
+    if (!distance || *distance >= nearest) continue;
     best = other.get();
-    nearest = distance;
+    nearest = *distance;
   }
-  if (best) return without_mnemonic(best->text());
-  return std::u16string();
+  return best;
+}
+
+// The nearest static text just above a field, unless it is the one before another field. Null: there is none.
+const Widget* label_above(const Widget& field) {
+  const Rect own = field.bounds();
+  const auto& siblings = Inside::children(*field.parent());
+  const Widget* best = nullptr;
+  int32_t nearest = reach_up + 1;
+  for (const Ref<Widget>& other : siblings) {
+    if (!other->visible() || !dynamic_cast<const Label*>(other.get())) continue;
+    const Rect label = other->bounds();
+    const int32_t up = own.y - label.bottom();
+    const int32_t aside = other->right_to_left() ? label.right() - own.right() : label.x - own.x;
+    if (up < -overlap || up >= nearest || std::abs(aside) > overlap) continue;
+    const auto has_it = [&](const Ref<Widget>& w) {
+      return w->visible() && wants_label(*w) && distance_before(*w, *other) && label_before(*w) == other.get();
+    };
+    if (std::ranges::any_of(siblings, has_it)) continue;
+    best = other.get();
+    nearest = up;
+  }
+  return best;
+}
+
+// What a person takes for the name of a field.
+std::u16string label_of(const Widget& field) {
+  if (!field.parent()) return {};
+  const Widget* label = label_before(field);
+  if (!label) label = label_above(field);
+  return label ? without_mnemonic(label->text()) : std::u16string();
 }
 
 }  // namespace
@@ -196,8 +233,7 @@ Accessible accessible(const Widget& w) {
     if (!extras->accessible_role.empty()) about.role = extras->accessible_role;
     if (about.description.empty()) about.description = extras->tip;
   }
-  const bool wants_label = w.takes_focus && !dynamic_cast<const Button*>(&w);  // a button has a text of its own
-  if (about.name.empty() && wants_label) about.name = label_of(w);
+  if (about.name.empty() && wants_label(w)) about.name = label_of(w);
   return about;
 }
 
