@@ -237,7 +237,8 @@ void ListView::describe(Accessible& self) const {
   const size_t told_columns = options_.view == View::report ? columns_.size() : 0;  // only a report shows its columns
   const auto describe_item = [&](int32_t index) {
     const Item& it = item(index);
-    Accessible part{.role = "list item", .name = std::u16string(column_text(it.label, 0))};
+    Accessible part{.role = options_.check_boxes ? "check box" : "list item",
+                    .name = std::u16string(column_text(it.label, 0))};
     for (size_t column = 1; column < told_columns; ++column) {
       if (column > 1) part.description += u", ";
       part.description += columns_[column].title + u": ";
