@@ -124,6 +124,7 @@ void check_arrays(KXSession* s, KXObject* o) {
   KXArray* const list = s->NewUnboundedSimpleArray(KXT_INT);
   CHECK(s->SetLongArrayItem(list, &six, 1) == KXR_TYPE_MISMATCH && !s->SetIntArrayItem(list, &five, 9));
   CHECK(s->GetArrayLength(list) == 5 && !s->GetIntArrayItem(list, &six, &null) && null);
+  CHECK(!s->SetIntArrayItem(list, &six, 7) && s->GetArrayLength(list) == 6);
   KXArray* const things = s->NewUnboundedSimpleArray(KXT_ANY);
   IKX_Value* const item = s->AcquireArrayItemValue(list, &five);
   s->SetArrayItemValue(things, &six, item);
