@@ -1,5 +1,5 @@
-/* Building programs and libraries to be given away, and finding what uses what. The rules are in run.h; the runtime is
- * one of ob_mgr_init. An output is written beside the old one and takes its place when it is whole. */
+/* Building programs and libraries for delivery, and finding what uses what. The rules are in run.h; the runtime is one
+ * of ob_mgr_init. A new output replaces the old one only when it is complete. */
 #ifndef KX_BUILD_H
 #define KX_BUILD_H
 #include <stddef.h>
@@ -13,8 +13,8 @@ typedef struct FNRuntime FNRuntime;
 
 typedef struct OBBuildRequest {
   const char* output;          /* null only if all inputs are OB_SEPARATE */
-  const char* application;     /* null: the last one named or compiled, else the first */
-  const char* launcher;        /* the program in front of the objects; null: ours */
+  const char* application;     /* null: the last one named or compiled, otherwise the first */
+  const char* launcher;        /* the program before the objects; null: the default */
   const char* const* separate; /* libraries of the runtime's list that are delivered beside the program */
   size_t separate_count;
   const char* const* objects; /* that scripts name only by a text, as in open(w, "w_orders") */
@@ -25,7 +25,7 @@ typedef struct OBBuildRequest {
   int (*compiling)(size_t done, size_t of, void* context); /* its progress, now and then; may be null; 0 cancels */
 } OBBuildRequest;
 
-/* A failure's text has a line for each message. */
+/* On failure, the error's text has a line for each message. */
 int ob_create_executable(FNRuntime*, const OBBuildRequest*); /* with every object that the application leads to */
 /* A copy without the sources, but with the files that its objects name. */
 int ob_create_library(FNRuntime*, const OBBuildRequest*, const char* library);
@@ -40,7 +40,8 @@ typedef struct OBInput {
   const char* library;
   int take;
 } OBInput;
-/* Several libraries in one; `files` are added as they are. Of objects with one name the first is taken. */
+/* Combines several libraries into one; `files` are added unchanged. Of objects with the same name, the first is
+ * taken. */
 int ob_create_consolidated_library(FNRuntime*, const OBBuildRequest*, const OBInput*, size_t count,
                                    const char* const* files, size_t file_count);
 

@@ -1,4 +1,4 @@
-/* Asking about classes, their functions and events. The rules are in run.h; fields are listed by values.h. */
+/* Information about classes, their functions and events. The rules are in run.h; fields are listed by values.h. */
 #ifndef KX_CLASSES_H
 #define KX_CLASSES_H
 #include <stddef.h>
@@ -9,10 +9,11 @@ extern "C" {
 #endif
 
 typedef struct FNRuntime FNRuntime;
-/* A class, structure or enumeration within one runtime; 0 is none. Ask anew after its source has been compiled. */
+/* A class, structure or enumeration within one runtime; 0 is none. Look it up again after its source has been
+ * compiled. */
 typedef uint32_t OBClass;
 
-/* ---- What the libraries have */
+/* ---- What the libraries contain */
 
 enum OBKind {
   OB_FUNCTION = 16494,
@@ -43,7 +44,7 @@ OBClass ob_global_reference_in_lib(FNRuntime*, const char* library, const char* 
 
 typedef struct OBClassInfo {
   const char* name;
-  const char *library, *source; /* where its source is: "app.kxl", "w_main.srw"; "" when it is built in */
+  const char *library, *source; /* where its source is: "app.kxl", "w_main.srw"; "" if it is built in */
   OBClass ancestor, within;
   OBClass system_class; /* the first built-in one, from itself upwards */
   int is_enumeration, is_built_in, autoinstantiate;
@@ -56,7 +57,7 @@ int ob_is_an_ancestor(FNRuntime*, OBClass type, OBClass ancestor); /* or the sam
 OBClass ob_find_common_ancestor(FNRuntime*, OBClass a, OBClass b);
 /* Those of the class's source file; with an ancestor, only its descendants. */
 const OBClass* ob_get_classes_within_group(FNRuntime*, OBClass, OBClass ancestor, size_t* count);
-const OBClass* ob_get_orphaned_classes(FNRuntime*, OBClass, size_t* count); /* whose line of ancestors breaks off */
+const OBClass* ob_get_orphaned_classes(FNRuntime*, OBClass, size_t* count); /* that lack an ancestor */
 
 typedef struct OBEnumValue {
   const char* name;
@@ -80,7 +81,7 @@ typedef struct OBPrototype {
   const char* system_event; /* that runs it */
   const OBArgument* arguments;
   size_t argument_count;
-  const OBClass* exceptions; /* named behind `throws` */
+  const OBClass* exceptions; /* named after `throws` */
   size_t exception_count;
   OBClass owner; /* the class that implements it */
   uint16_t slot;
@@ -91,13 +92,13 @@ typedef struct OBPrototype {
 enum OBRoutines { OB_FUNCTIONS = 0, OB_EVENTS = 1, OB_FUNCTIONS_AND_EVENTS = 2 };
 
 const OBPrototype* ob_get_proto_info(FNRuntime*, OBClass, uint16_t slot);
-/* In order of declaration, the ancestors' first; a slot comes once. */
+/* In order of declaration, the ancestors' first. Each slot appears once. */
 const OBPrototype* ob_get_type_proto_names(FNRuntime*, OBClass, int which, int with_ancestors, size_t* count);
 const OBPrototype* ob_lookup_routine_by_name(FNRuntime*, OBClass, const char* name, int which, size_t* count);
-/* A slot, or -1. Without a signature the name must not be overloaded. */
+/* Returns a slot, or -1. Without a signature, the name must not be overloaded. */
 int32_t ob_find_method_by_signature(FNRuntime*, OBClass, const char* name, const char* signature);
 int32_t ob_get_global_func_index(FNRuntime*, const char* name, OBClass* type);
-/* Slots. Without `all` those of other libraries and of databases are left out. */
+/* Slots. Without `all`, external functions and stored procedures are left out. */
 const uint16_t* ob_get_function_vtable_ids(FNRuntime*, OBClass, int all, int with_ancestors, size_t* count);
 const uint16_t* ob_get_event_vtable_ids(FNRuntime*, OBClass, int all, size_t* count);
 /* The system events that can run an event of a class: "kxm_keydown". Whether one ever comes depends on the class. */
@@ -113,7 +114,7 @@ typedef struct OBSymbol {
   OBClass owner; /* of a field: the class that declares it */
   int is_private, is_object;
 } OBSymbol;
-/* Without a class only global variables are found. */
+/* Without a class, only global variables are found. */
 int ob_symbol_search(FNRuntime*, OBClass, const char* name, int flags, OBSymbol* found);
 
 #ifdef __cplusplus

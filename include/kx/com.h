@@ -1,11 +1,11 @@
 /* Components: objects with counted references that are found by class, asked for interfaces and called by name.
  * For C and C++; the functions are in libkxcom. docs/automation.md is the guide.
  *
- * Whoever gets an interface, a BSTR, a SAFEARRAY or a VARIANT through an `out` pointer owns it. Arguments stay the
- * caller's. Functions refuse pointers that are null, unless they say otherwise, and so do the methods of the objects
- * that they answer. An object belongs to the thread that made it; others can only hold and release a script's.
+ * If you get an interface, a BSTR, a SAFEARRAY or a VARIANT through an `out` pointer, you own it. Arguments still
+ * belong to the caller. Functions refuse pointers that are null, unless stated otherwise, and so do the methods of the
+ * objects that they return. An object belongs to the thread that made it; others can only hold and release a script's.
  *
- * An interface is an identifier and a table of functions that begins with the three of IUnknown. Further ones are added
+ * An interface is an identifier and a table of functions that begins with the three of IUnknown. New ones are added
  * beside these, here or in a header of their own (controls.h); one that has been published never changes. */
 #ifndef KX_COM_H
 #define KX_COM_H
@@ -53,7 +53,7 @@ enum {
   INPLACE_E_NOTOOLSPACE, /* the frame has no room for such bars */
   KX_E_SCRIPT_ERROR = (HRESULT)0x80040200, /* plus the number of a script's runtime error */
   RPC_E_WRONG_THREAD = (HRESULT)0x8001010E, RPC_E_DISCONNECTED = (HRESULT)0x80010200, RPC_E_CALL_CANCELED,
-  /* What a busy object answers without having done anything. Its caller asks again until its time-out has passed. */
+  /* Returned by a busy object, which has done nothing. The caller tries again until its time-out has passed. */
   RPC_E_CALL_REJECTED
 };
 
@@ -78,7 +78,7 @@ typedef struct ITypeLib ITypeLib;
 typedef struct IErrorInfo IErrorInfo;
 typedef struct IMessageFilter IMessageFilter;
 
-/* ---- Texts: UTF-16 with a character 0 behind and the number of bytes in front. Null is the empty text. */
+/* ---- Texts: UTF-16, with the number of bytes before it and a character 0 after it. Null is the empty text. */
 
 typedef char16_t OLECHAR;
 typedef OLECHAR* BSTR;
@@ -100,7 +100,7 @@ enum {
 enum { VARIANT_TRUE = -1, VARIANT_FALSE = 0 };
 
 typedef struct SAFEARRAYBOUND { uint32_t cElements; int32_t lLbound; } SAFEARRAYBOUND;
-/* Only to be read. In pvData the first subscript varies fastest. */
+/* Read-only. In pvData the first subscript varies fastest. */
 typedef struct SAFEARRAY {
   uint16_t cDims;
   VARTYPE vt;
@@ -153,13 +153,13 @@ typedef struct EXCEPINFO {
   HRESULT scode;
 } EXCEPINFO;
 
-/* More about the thread's last failure. Getting takes it away: S_FALSE when there is none. */
+/* More about the thread's last failure. Getting it removes it: S_FALSE if there is none. */
 HRESULT CreateErrorInfo(const IID* of_interface, const OLECHAR* source, const OLECHAR* description, IErrorInfo** out);
 void SetErrorInfo(IErrorInfo*);
 HRESULT GetErrorInfo(IErrorInfo** out);
 
-/* ---- Type information: plain tables, which a component can write as constants. Those that a library hands out live as
- * long as it does. A type refers to another by its place in the library. */
+/* ---- Type information: plain tables, which a component can write as constants. Those that a library returns last as
+ * long as it does. A type refers to another by its position in the library. */
 
 enum { HREF_IUNKNOWN = 0xFFFE, HREF_IDISPATCH = 0xFFFF };
 enum { TKIND_ENUM, TKIND_RECORD, TKIND_INTERFACE, TKIND_DISPATCH, TKIND_COCLASS, TKIND_ALIAS };
@@ -200,41 +200,41 @@ HRESULT SaveTypeLib(ITypeLib*, const OLECHAR* path);
 HRESULT LoadTypeLib(const OLECHAR* path, ITypeLib** out);
 HRESULT LoadRegTypeLib(const GUID*, uint16_t major, uint16_t minor, LCID, ITypeLib** out);
 
-/* ---- Finding and making objects */
+/* ---- Finding and creating objects */
 
 enum { CLSCTX_INPROC_SERVER = 1, CLSCTX_LOCAL_SERVER = 4, CLSCTX_SERVER = 5 }; /* this process; another; either */
 
 HRESULT CLSIDFromString(const OLECHAR* text, CLSID* out);
 HRESULT CLSIDFromProgID(const OLECHAR* name, CLSID* out);
 HRESULT StringFromCLSID(const CLSID*, BSTR* out);
-HRESULT GetClassFile(const OLECHAR* path, CLSID* out); /* by a compound file's class, else by the extension */
+HRESULT GetClassFile(const OLECHAR* path, CLSID* out); /* by a compound file's class, otherwise by the extension */
 HRESULT CoGetClassObject(const CLSID*, const IID*, void** out); /* in this process */
 HRESULT CoCreateInstance(const CLSID*, uint32_t context, const IID*, void** out);
 HRESULT GetActiveObject(const CLSID*, IUnknown** out);
 
-/* Offers to the calling thread, and with CLSCTX_LOCAL_SERVER to the user's other processes, until the cookie is given
- * back. Their calls run while the thread dispatches its messages, or in CoServeCalls. */
+/* These offer a class or an object to the calling thread, and with CLSCTX_LOCAL_SERVER to the user's other processes,
+ * until the cookie is revoked. Their calls run while the thread dispatches its messages, or in CoServeCalls. */
 HRESULT CoRegisterClassObject(const CLSID*, IClassFactory*, uint32_t context, uint32_t* cookie);
 HRESULT RegisterActiveObject(const CLSID*, IUnknown*, uint32_t context, uint32_t* cookie);
 HRESULT CoRevokeClassObject(uint32_t cookie);
 HRESULT RevokeActiveObject(uint32_t cookie);
-/* Waits up to so long for calls and runs them. The number of this thread's objects that others hold afterwards. */
+/* Waits for calls, at most this long, and runs them. Returns how many of this thread's objects others still hold. */
 uint32_t CoServeCalls(uint32_t milliseconds);
-/* Lets go of this thread's objects that others hold. Their calls fail from now on. */
+/* Releases this thread's objects that others hold. Calls to them fail from now on. */
 void CoTakeBackObjects(void);
 void CoSetCallTimeout(int32_t milliseconds); /* of the thread's calls to other processes; 0 or less: five minutes */
-/* Asked while the calling thread waits for another process. Null takes the filter away; `previous` may be null. */
+/* Called while this thread waits for another process. Null removes the filter; `previous` may be null. */
 enum { PENDINGTYPE_TOPLEVEL = 1, PENDINGTYPE_NESTED }; /* nested: an earlier call of the thread is waiting, too */
 enum { PENDINGMSG_CANCELCALL, PENDINGMSG_WAITNOPROCESS, PENDINGMSG_WAITDEFPROCESS }; /* the last one paints windows */
 HRESULT CoRegisterMessageFilter(IMessageFilter*, IMessageFilter** previous);
 
-/* What a component's library exports; the second one is for `kx register`, the last two needn't be there. */
+/* What a component's library exports; the second one is for `kx register`, the last two are optional. */
 HRESULT DllGetClassObject(const CLSID*, const IID*, void** out);
 HRESULT DllRegisterServer(void);
 HRESULT DllCanUnloadNow(void);
 HRESULT DllUnregisterServer(void);
 HRESULT RegisterClass(const CLSID*, const OLECHAR* progid, const OLECHAR* library); /* writes the registry's keys */
-HRESULT UnregisterClass(const CLSID*);                                              /* takes them all away */
+HRESULT UnregisterClass(const CLSID*);                                              /* removes them all */
 
 /* ---- Interfaces */
 
@@ -271,7 +271,7 @@ struct IDispatch : IUnknown {
 struct ITypeInfo : IUnknown {
   static constexpr const IID& iid = IID_ITypeInfo;
   virtual const TYPEATTR* GetTypeAttr() = 0;
-  /* These two look into the interfaces that the type implements, too. Null: there is none. */
+  /* These two also search the interfaces that the type implements. Null: there is none. */
   virtual const FUNCDESC* GetFuncDesc(DISPID, uint16_t invkind) = 0;
   virtual HRESULT GetIDsOfNames(const OLECHAR* const* names, uint32_t count, DISPID* ids) = 0;
   virtual HRESULT GetRefTypeInfo(uint16_t hreftype, ITypeInfo** out) = 0;
@@ -306,7 +306,8 @@ struct IObjectControl : IUnknown {
   virtual void Deactivate() = 0;
   virtual int32_t CanBePooled() = 0;
 };
-/* For a host that has its own idea of waiting. It is asked about twenty times a second, and replaces the time-out. */
+/* For a host that decides itself how long to wait. It is called about twenty times a second, and replaces the
+ * time-out. */
 struct IMessageFilter : IUnknown {
   static constexpr const IID& iid = IID_IMessageFilter;
   virtual uint32_t MessagePending(uint32_t milliseconds_waited, uint32_t pending_type) = 0;

@@ -1,9 +1,9 @@
-// Components that have a picture and live in a window of an application: controls, and documents that are embedded or
-// linked. They stand on com.h, with which all rules about owners and threads agree; the functions are in libkxcom.
+// Components that are shown in a window of an application: controls, and documents that are embedded or linked. They
+// are based on com.h, whose rules about owners and threads apply here, too; the functions are in libkxcom.
 //
-// The container owns the window. It lets the object paint, and hands it input while the object is active in place.
+// The container owns the window. It lets the object paint, and passes it input while the object is active in place.
 // Lengths are pixels of 1/96 inch; an object's own coordinates begin at its upper left corner. A method that an object
-// has no use for answers E_NOTIMPL.
+// doesn't need returns E_NOTIMPL.
 //
 // What an object needs: IOleObject, IViewObject2 and IPersistStorage (or IPersistStreamInit). IDataObject lets scripts
 // read and write its contents. IOleInPlaceObject and IOleInPlaceActiveObject let people work in it. A control adds
@@ -32,7 +32,7 @@ KX_INTERFACE(IStream, 0x20)
 };
 enum { STGTY_STORAGE = 1, STGTY_STREAM };
 KX_INTERFACE(IStorage, 0x21)
-  virtual HRESULT CreateStream(const OLECHAR* name, IStream** out) = 0;  // both in place of what has that name
+  virtual HRESULT CreateStream(const OLECHAR* name, IStream** out) = 0;  // both replace what has that name
   virtual HRESULT CreateStorage(const OLECHAR* name, IStorage** out) = 0;
   virtual HRESULT OpenStream(const OLECHAR* name, IStream** out) = 0;
   virtual HRESULT OpenStorage(const OLECHAR* name, IStorage** out) = 0;
@@ -40,7 +40,7 @@ KX_INTERFACE(IStorage, 0x21)
   virtual HRESULT DestroyElement(const OLECHAR* name) = 0;
   virtual HRESULT SetClass(const CLSID*) = 0;
   virtual HRESULT GetClass(CLSID* out) = 0;
-  virtual HRESULT CopyTo(IStorage*) = 0;  // everything, beside what is there
+  virtual HRESULT CopyTo(IStorage*) = 0;  // everything; what is there stays
 };
 
 // An object keeps neither storage nor stream beyond the call.
@@ -59,7 +59,7 @@ KX_INTERFACE(IPersistStreamInit, 0x23)
   virtual HRESULT Save(IStream*, int32_t clear_dirty) = 0;
 };
 
-// ---- Data under MIME types: what copying, dragging and a script's `getdata` hand over. Texts are
+// ---- Data under MIME types: what copying, dragging and a script's `getdata` pass on. Texts are
 // "text/plain;charset=utf-8", pictures "image/png".
 
 KX_INTERFACE(IDataObject, 0x24)
@@ -95,7 +95,7 @@ KX_INTERFACE(IAdviseSink, 0x30)
 KX_INTERFACE(IOleContainer, 0x31)
   virtual HRESULT GetObject(uint32_t index, IUnknown** out) = 0;  // its neighbours and itself; S_FALSE: no more
 };
-// Its IDispatch answers the ambient properties.
+// Its IDispatch has the ambient properties.
 KX_INTERFACE(IOleClientSite, 0x32)
   virtual HRESULT SaveObject() = 0;
   virtual HRESULT GetContainer(IOleContainer** out) = 0;
@@ -118,7 +118,7 @@ KX_INTERFACE(IOleObject, 0x33)
   virtual HRESULT GetMiscStatus(uint32_t* out) = 0;  // OLEMISC_ bits
 };
 KX_INTERFACE(IViewObject2, 0x34)
-  virtual HRESULT Draw(IKX_Canvas*, SIZE) = 0;  // must call nobody but the canvas
+  virtual HRESULT Draw(IKX_Canvas*, SIZE) = 0;  // may only call the canvas
 };
 
 // ---- Links
@@ -130,10 +130,10 @@ KX_INTERFACE(IMoniker, 0x40)
   virtual HRESULT GetDisplayName(BSTR* out) = 0;
   virtual HRESULT GetFile(BSTR* out) = 0;
   virtual HRESULT GetItem(BSTR* out) = 0;  // S_FALSE: the whole file
-  // The object that has the file open in this thread, else a new one of the file's class.
+  // The object that has the file open in this thread, otherwise a new one of the file's class.
   virtual HRESULT BindToObject(const IID*, void** out) = 0;
 };
-// Of a document that has items to link to, beside its IPersistFile.
+// For a document that has items to link to, in addition to its IPersistFile.
 KX_INTERFACE(IOleItemContainer, 0x41)
   virtual HRESULT GetItem(const OLECHAR* item, const IID*, void** out) = 0;
 };
@@ -164,7 +164,7 @@ KX_INTERFACE(IOleInPlaceObject, 0x50)
   virtual HRESULT InPlaceDeactivate() = 0;
   virtual HRESULT UIDeactivate() = 0;
   virtual HRESULT SetObjectRects(const RECT* position, const RECT* clip) = 0;
-  // Keys, mouse, focus and timer, with the numbers that scripts see in the event `other`. S_OK: it is used up.
+  // Keys, mouse, focus and timer, with the numbers that scripts see in the event `other`. S_OK: it has been handled.
   // What scripts and controls send to the object's window as if that were a parent's, comes with OCM__BASE added.
   virtual HRESULT OnMessage(uint32_t message, uint32_t wparam, int32_t lparam) = 0;
 };
@@ -173,7 +173,7 @@ enum { OCM__BASE = 0x2000, OCM_NOTIFY = 0x204E, OCM_COMMAND = 0x2111, OCM_HSCROL
 // Of an object that has the frame's menus.
 KX_INTERFACE(IOleInPlaceActiveObject, 0x51)
   virtual HRESULT OnCommand(uint32_t id) = 0;
-  virtual HRESULT TranslateAccelerator(uint32_t message, uint32_t wparam, int32_t lparam) = 0;  // S_OK: used up
+  virtual HRESULT TranslateAccelerator(uint32_t message, uint32_t wparam, int32_t lparam) = 0;  // S_OK: handled
   virtual HRESULT OnFrameWindowActivate(int32_t active) = 0;
   virtual HRESULT OnDocWindowActivate(int32_t active) = 0;
 };
@@ -181,14 +181,14 @@ KX_INTERFACE(IOleInPlaceActiveObject, 0x51)
 enum { BORDER_LEFT, BORDER_TOP, BORDER_RIGHT, BORDER_BOTTOM };
 struct BORDERWIDTHS { int32_t left, top, right, bottom; };
 KX_INTERFACE(IOleInPlaceBars, 0x57)
-  virtual HRESULT DrawBar(uint32_t border, IKX_Canvas*, SIZE) = 0;  // must call nobody but the canvas
+  virtual HRESULT DrawBar(uint32_t border, IKX_Canvas*, SIZE) = 0;  // may only call the canvas
   virtual HRESULT OnBarMessage(uint32_t border, uint32_t message, uint32_t wparam, int32_t lparam) = 0;  // of the mouse
-  virtual HRESULT ResizeBorder(SIZE frame) = 0;  // the frame has another size: the time to ask for more or less
+  virtual HRESULT ResizeBorder(SIZE frame) = 0;  // the frame's size has changed: now you can ask for more or less
 };
 KX_INTERFACE(IOleInPlaceFrame, 0x52)
   virtual HRESULT GetWindow(uint32_t* handle) = 0;
   virtual HRESULT SetActiveObject(IOleInPlaceActiveObject*, const OLECHAR* name) = 0;
-  virtual HRESULT SetMenu(const OLEMENUITEM* menus, uint32_t count) = 0;  // copied; none gives the frame its own back
+  virtual HRESULT SetMenu(const OLEMENUITEM* menus, uint32_t count) = 0;  // copied; none restores the frame's own
   virtual HRESULT SetStatusText(const OLECHAR*) = 0;
   virtual HRESULT EnableModeless(int32_t enable) = 0;  // while the object shows a dialog
   virtual HRESULT GetBorder(SIZE* frame) = 0;          // the area at whose edges there can be bars
@@ -237,8 +237,8 @@ enum {  // the ambient properties
   DISPID_AMBIENT_BACKCOLOR = -701, DISPID_AMBIENT_DISPLAYNAME = -702, DISPID_AMBIENT_FONT = -703,
   DISPID_AMBIENT_FORECOLOR = -704, DISPID_AMBIENT_LOCALEID = -705, DISPID_AMBIENT_TEXTALIGN = -708,
   DISPID_AMBIENT_USERMODE = -709, DISPID_AMBIENT_UIDEAD = -710, DISPID_AMBIENT_DISPLAYASDEFAULT = -713,
-  // FONT is the name of the font in which DrawText writes; empty: the desktop's. These are the rest of it: size in pixels,
-  // weight (400 is normal, 700 bold), and two booleans. Who hears of a change of FONT asks for them again.
+  // FONT is the name of the font in which DrawText writes; empty: the desktop's. These are the rest of it: size in
+  // pixels, weight (400 is normal, 700 bold), and two booleans. After a change of FONT, get them again.
   DISPID_AMBIENT_FONTSIZE = -750, DISPID_AMBIENT_FONTWEIGHT = -751, DISPID_AMBIENT_FONTITALIC = -752,
   DISPID_AMBIENT_FONTUNDERLINE = -753
 };
@@ -282,8 +282,8 @@ KX_INTERFACE(IPropertyNotifySink, 0x65)
 
 struct PROPPAGEFIELD {
   const OLECHAR* label;    // "&" marks a letter
-  VARTYPE vt;              // VT_BOOL: a check box, else a line for a text or number
-  const OLECHAR* choices;  // lines of a drop-down list, whose value is their number from 0; else null
+  VARTYPE vt;              // VT_BOOL: a check box; otherwise a line for a text or number
+  const OLECHAR* choices;  // lines of a drop-down list, whose value is their number from 0; or null
 };
 struct PROPPAGEINFO { const OLECHAR* pszTitle; uint32_t cFields; const PROPPAGEFIELD* rgFields; };  // the page's
 
@@ -296,14 +296,14 @@ KX_INTERFACE(IPropertyPage, 0x71)
   virtual HRESULT GetField(uint32_t field, VARIANT* out) = 0;
   virtual HRESULT SetField(uint32_t field, const VARIANT*) = 0;  // a failure leaves it as it was
   virtual HRESULT IsPageDirty() = 0;  // S_OK or S_FALSE
-  virtual HRESULT Apply() = 0;        // the fields' values go to the objects
+  virtual HRESULT Apply() = 0;        // passes the fields' values to the objects
 };
 
 #undef KX_INTERFACE
 
 extern "C" {
 
-// RegisterClass for a class that people can choose in dialogs, by this name.
+// Like RegisterClass, for a class that users can choose in dialogs, by this name.
 enum { CLASSKIND_CONTROL = 1, CLASSKIND_INSERTABLE };
 HRESULT RegisterObjectClass(const CLSID*, const OLECHAR* progid, const OLECHAR* library, const OLECHAR* name,
                             uint32_t kind);
@@ -318,7 +318,7 @@ HRESULT MkParseDisplayName(const OLECHAR* name, IMoniker** out);
 HRESULT CoRegisterRunning(IMoniker*, IUnknown*, uint32_t* cookie);
 HRESULT CoRevokeRunning(uint32_t cookie);
 
-// An object whose class isn't there keeps all its bytes, shows a frame with the name of its class and has no verbs.
+// An object whose class is missing keeps all its bytes, shows a frame with the name of its class, and has no verbs.
 HRESULT OleCreate(const CLSID*, IOleClientSite*, IOleObject** out);
 HRESULT OleCreateFromFile(const OLECHAR* path, IOleClientSite*, IOleObject** out);  // of no class: the file itself
 HRESULT OleCreateLink(IMoniker*, IOleClientSite*, IOleObject** out);

@@ -1,8 +1,8 @@
-// Classes and global functions written in C++ (extensions), and programs that embed the machine. An extension needs
+// Classes and global functions written in C++ (extensions), and programs that embed the runtime. An extension needs
 // this header and links nothing; a host links libkxextension. docs/extending.md is the guide.
 //
 // Texts are UTF-16. With KX_MULTIBYTE defined they are in the user's code page instead; KXChar and KX_TEXT stand for
-// whichever it is. The order of the virtual functions is the binary interface: new ones are only ever appended.
+// either. The order of the virtual functions is the binary interface: new ones are only ever appended.
 #ifndef KX_EXTENSION_H
 #define KX_EXTENSION_H
 #include <stdint.h>
@@ -21,12 +21,12 @@ using KXChar = char16_t;
 
 #define KX_EXPORT extern "C" __attribute__((visibility("default")))
 
-// ---- Handles. They are no addresses: the session checks each one, and a stale one reads as nothing.
+// ---- Handles. They aren't addresses: the session checks each one, and a stale one reads as nothing.
 
 struct KXGroup;   // the classes and shared variables of one source file
-struct KXClass;   // these two are good as long as the session
-struct KXObject;  // good as long as its object, and the same each time
-// The rest stand for a variable, field, item or value, show what is assigned to it later, and end with it.
+struct KXClass;   // these two are valid as long as the session
+struct KXObject;  // valid as long as its object, and always the same
+// The others stand for a variable, field, item or value. They show what is assigned to it later, and end with it.
 struct KXString;
 struct KXBlob;
 struct KXDecimal;
@@ -81,7 +81,7 @@ struct KXArrayInfo {
 
 // ---- Values and calls
 
-// An argument, a result, or a variable of type any. Null reads as 0. Setters answer KXR_TYPE_MISMATCH unless the value
+// An argument, a result, or a variable of type any. Null reads as 0. Setters return KXR_TYPE_MISMATCH unless the value
 // has their type or none yet, and KXR_READ_ONLY for a `readonly` argument. Enumerated values are longs.
 struct IKX_Value {
   virtual KXClass* GetClass() = 0;
@@ -114,7 +114,7 @@ struct IKX_Value {
 struct IKX_ValueList {
   virtual int16_t GetCount() = 0;
   virtual IKX_Value* GetAt(int32_t index) = 0;  // from 0; null outside the list
-  virtual void* GetNodes() = 0;                 // tells lists apart; there is nothing to read
+  virtual void* GetNodes() = 0;                 // identifies the list; there is nothing to read
 
  protected:
   virtual ~IKX_ValueList() = default;
@@ -176,8 +176,8 @@ struct IKX_ResultSetAccessor {
 struct IKX_Object;
 struct IKX_Marshaler;
 
-// One for each running application, to be used on its thread. What isn't found is null, KX_NO_ID or -1. Whatever an
-// operation makes belongs to the innermost frame; each call of an extension has one of its own.
+// One for each running application, to be used on its thread. If something isn't found, the result is null, KX_NO_ID or
+// -1. Whatever an operation creates belongs to the innermost frame; each call of an extension has one of its own.
 template <class Char>
 struct KXSessionOf {
   // 0. Empties the innermost frame. A host that calls it from outside of all calls ends its session.
@@ -200,15 +200,15 @@ struct KXSessionOf {
   virtual void RemoveLocalRef(KXObject*) = 0;
   virtual void AddGlobalRef(KXObject*) = 0;
   virtual void RemoveGlobalRef(KXObject*) = 0;
-  virtual int32_t PushLocalFrame() = 0;  // answers how deep the session is in calls now
+  virtual int32_t PushLocalFrame() = 0;  // returns how deep the session now is in calls
   virtual void PopLocalFrame() = 0;
 
-  // 14-31. Further arguments, for methods that take any number.
+  // 14-31. Additional arguments, for methods that take any number.
 #define KX_ADD(Name, Type) virtual int32_t Add##Name##Argument(KXCallInfo*, Type, KXBool null = 0) = 0;
   KX_SETTERS(KX_ADD)
 #undef KX_ADD
 
-  // 32-38. A call that ends with an exception answers KXR_OK and leaves it pending.
+  // 32-38. A call that ends with an exception returns KXR_OK and leaves it pending.
   virtual int32_t InvokeClassFunction(KXClass*, KXId method, KXCallInfo*) = 0;
   virtual int32_t InvokeObjectFunction(KXObject*, KXId method, KXCallInfo*) = 0;
   virtual int32_t TriggerEvent(KXObject*, KXId event, KXCallInfo*) = 0;
@@ -273,7 +273,7 @@ struct KXSessionOf {
 #undef KX_GET
 #undef KX_SET
 
-  // 174-175. What an extension has made for an object
+  // 174-175. What an extension has created for an object
   virtual KXBool IsNativeObject(KXObject*) = 0;
   virtual IKX_Object* GetNativeInterface(KXObject*) = 0;
 
@@ -307,7 +307,7 @@ struct KXSessionOf {
   virtual int32_t GetBlobLength(KXBlob*) = 0;
   virtual const void* GetBlob(KXBlob*) = 0;
 
-  // 227-246. The texts are those of the script function `string`; give each one back.
+  // 227-246. The texts are those of the script function `string`; release each one.
   virtual KXDate* NewDate() = 0;
   virtual KXTime* NewTime() = 0;
   virtual KXDateTime* NewDateTime() = 0;
@@ -327,7 +327,7 @@ struct KXSessionOf {
   virtual const Char* GetDateTimeString(KXDateTime*) = 0;
   virtual void ReleaseDateTimeString(const Char*) = 0;
   virtual KXDecimal* NewDecimal() = 0;
-  virtual int32_t SetDecimal(KXDecimal*, const Char*) = 0;  // 0 for what is no number
+  virtual int32_t SetDecimal(KXDecimal*, const Char*) = 0;  // 0 if it isn't a number
   virtual const Char* GetDecimalString(KXDecimal*) = 0;
   virtual void ReleaseDecimalString(const Char*) = 0;
 
@@ -347,7 +347,7 @@ struct KXSessionOf {
   virtual void SetProp(const Char* name, void*) = 0;
   virtual void* GetProp(const Char* name) = 0;
   virtual void RemoveProp(const Char* name) = 0;
-  virtual KXBool ProcessMessage() = 0;  // runs one posted call, for a host also a window's message; 0: none waited
+  virtual KXBool ProcessMessage() = 0;  // runs one posted call, for a host also a window's message; 0: none was waiting
 
   // 259-260
   virtual int32_t GetEnumItemValue(const Char* enumeration, const Char* name) = 0;
@@ -386,7 +386,8 @@ using IKX_Session = KXSessionOf<char16_t>;
 using IKX_SessionAnsi = KXSessionOf<char>;
 using KXSession = KXSessionOf<KXChar>;
 
-// ---- What an extension implements. Any answer but 0, a C++ exception or a processor fault becomes a KXXRuntimeError.
+// ---- What an extension implements. Any result other than 0, a C++ exception or a processor fault becomes a
+// KXXRuntimeError.
 
 struct IKX_Object {
   // Methods are numbered from 0, in the order of the class's description.
@@ -399,7 +400,7 @@ struct IKX_Object {
 
 struct IKX_Marshaler {
   virtual int32_t Invoke(KXSession*, KXObject* proxy, const KXChar* method, KXCallInfo*) = 0;
-  virtual const void* GetModuleHandle() = 0;  // answer KX_ThisModule()
+  virtual const void* GetModuleHandle() = 0;  // return KX_ThisModule()
   virtual void Destroy() = 0;
 
  protected:
@@ -417,17 +418,17 @@ static inline const void* KX_ThisModule() {
 // The extension's side of a control.
 struct IKX_Window {
   virtual void Paint(IKX_Canvas*, int32_t width, int32_t height) = 0;  // must run no script
-  // Keys, mouse, focus and size, with the numbers that scripts see in the event `other`. True: it is used up.
+  // Keys, mouse, focus and size, with the numbers that scripts see in the event `other`. True: it has been handled.
   virtual bool OnMessage(uint32_t message, uint32_t wparam, int32_t lparam) = 0;
-  virtual void OnClose() = 0;  // the last call; the site goes afterwards
+  virtual void OnClose() = 0;  // the last call; the site ends afterwards
 
  protected:
   ~IKX_Window() = default;
 };
 
-// The place that the machine has made for it.
+// What the runtime provides for it.
 struct IKX_WindowSite {
-  virtual uint32_t Attach(IKX_Window*, bool takesFocus) = 0;  // answers the window's handle
+  virtual uint32_t Attach(IKX_Window*, bool takesFocus) = 0;  // returns the window's handle
   virtual void Invalidate() = 0;
   virtual void Notify(uint16_t code) = 0;  // message 0x111 to the parent, the code in the high half of its wparam
 
@@ -438,10 +439,10 @@ struct IKX_WindowSite {
 struct IKX_VisualObject : IKX_Object {
   virtual const KXChar* GetWindowClassName() = 0;  // for the field `classname`
   virtual void Reserved3() {}
-  // Answers what `Attach` gives, or 0: then the control stays an empty box.
+  // Returns what `Attach` does, or 0: then the control stays an empty box.
   virtual uint32_t CreateControl(uint32_t extendedStyle, const KXChar* text, uint32_t style, int32_t x, int32_t y,
                                  int32_t width, int32_t height, uint32_t parent, IKX_WindowSite*) = 0;
-  // Which event a notice runs: an answer of the session's GetEventID or GetMethodID, or -1.
+  // Which event a notice runs: a result of the session's GetEventID or GetMethodID, or -1.
   virtual int32_t GetEventID(uint32_t parent, uint32_t message, uint32_t wparam, int32_t lparam) = 0;
 
  protected:
@@ -453,17 +454,17 @@ struct KXDrawItem {
   intptr_t x, y, width, height, name, tag, enabled, visible, border, backColor;
 };
 
-// ---- The entry points of an extension. It defines the first two, and of the others what it needs.
+// ---- The entry points of an extension. It must define the first two, and those of the others that it needs.
 
 enum KXNotice : int32_t { KXN_SESSION_BEGINS = 1, KXN_SESSION_ENDS = 2 };
 
-KX_EXPORT uint32_t KXX_GetVersion();  // answer KX_VERSION
+KX_EXPORT uint32_t KXX_GetVersion();  // return KX_VERSION
 KX_EXPORT const KXChar* KXX_GetDescription();
 KX_EXPORT int32_t KXX_CreateNonVisualObject(KXSession*, KXObject* self, const KXChar* className, IKX_Object** made);
 KX_EXPORT int32_t KXX_CreateVisualObject(KXSession*, KXObject* self, const KXChar* className, IKX_VisualObject** made);
 KX_EXPORT int32_t KXX_InvokeGlobalFunction(KXSession*, const KXChar* name, KXCallInfo*);
 KX_EXPORT int32_t KXX_DrawVisualObject(IKX_Canvas*, const KXChar* className, const KXDrawItem*);
-// A session begins to use the module when it makes the first of its objects.
+// A session begins to use the module when it creates the first of its objects.
 KX_EXPORT void KXX_Notify(KXSession*, int32_t notice);
 
 // ---- For hosts
@@ -487,11 +488,11 @@ struct IKX_VM {
 
 KX_EXPORT int32_t KX_GetVM(IKX_VM**);
 
-// As `kx import`: the words are {anything, "+", LIBRARY, MODULE or pattern ...}; without "+" the library begins empty.
-// Answers 1 when at least one module was imported. It tells on standard output what it does.
+// Like `kx import`. The words are {anything, "+", LIBRARY, MODULE or pattern ...}; without "+", the library is emptied
+// first. Returns 1 if at least one module was imported. Standard output says what happens.
 KX_EXPORT int32_t ob_save_dll_to_kxd(int32_t count, const char16_t* const* words);
 
-// Has the module of a visual class draw it. Answers what KXX_DrawVisualObject does, 0 when nothing can be drawn.
+// Lets the module of a visual class draw it. Returns the same as KXX_DrawVisualObject, or 0 if nothing can be drawn.
 KX_EXPORT int32_t DrawZorvObject(KXSession*, IKX_Canvas*, intptr_t x, intptr_t y, intptr_t width, intptr_t height,
                                  KXGroup*, uint16_t classId, intptr_t name, intptr_t tag, intptr_t backColor,
                                  intptr_t enabled, intptr_t visible, intptr_t border);

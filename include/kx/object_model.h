@@ -1,8 +1,8 @@
-// The component object model: counted objects through which native code starts sessions, makes instances, calls them
-// by name and reads class definitions. Link with libkxmodel; docs/extending.md has an example.
+// The component object model: reference-counted objects through which native code starts sessions, creates instances,
+// calls them by name and reads class definitions. Link with libkxmodel; docs/extending.md has an example.
 //
-// Operations answer 0 or KXRESULT_FAIL; test for a negative answer. Every interface that comes out has a reference for
-// the caller. The order of the virtual functions is the binary interface.
+// Operations return 0 or KXRESULT_FAIL; test for a negative result. Every interface that they return has a reference
+// for the caller. The order of the virtual functions is the binary interface.
 #ifndef KX_OBJECT_MODEL_H
 #define KX_OBJECT_MODEL_H
 #include <stdint.h>
@@ -34,7 +34,7 @@ constexpr KXIID KXIIDOf<a, b, c, rest...>::value;
 #define KXI_END(Name) protected: virtual ~Name() = default
 // clang-format on
 
-// The machine's own data, which only passes through.
+// The runtime's own data, which is only passed on.
 struct KXIRuntime;
 struct KXIRuntimeInstance;
 struct KXINode;
@@ -53,7 +53,7 @@ struct KXIUnknown {
 
 struct KXIString : KXIUnknown {
   KXI_MODEL_ID(0x54);
-  virtual KXRESULT GetText(const char16_t**) = 0;  // null for a null string; good until it changes
+  virtual KXRESULT GetText(const char16_t**) = 0;  // null for a null string; valid until it changes
   virtual KXRESULT GetLength(uint32_t*) = 0;
   virtual KXRESULT GetCharAt(uint32_t index, char16_t*) = 0;
   virtual KXRESULT Append(KXIString*) = 0;
@@ -117,7 +117,7 @@ struct KXIBlobConversion : KXIUnknown {
   virtual KXRESULT ToBlob(KXIBlob**) = 0;  // the record's bytes
   virtual KXRESULT FromBlob(KXIBlob*) = 0;
 };
-// Only a date-time gives its text, and only the others read one.
+// ToText only works for a date-time, FromText only for the others.
 template <uint8_t id>
 struct KXITextConversion : KXIUnknown {
   KXI_MODEL_ID(id);
@@ -196,7 +196,7 @@ struct KXIDateTime : KXIUnknown {
   KXI_END(KXIDateTime);
 };
 
-// ---- Values, arguments and arrays. Each has a copy of its own, and fails once its session's runtime has gone.
+// ---- Values, arguments and arrays. Each has a copy of its own, and fails once its session's runtime has ended.
 
 struct KXIArray;
 struct KXIInstance;
@@ -209,11 +209,11 @@ enum KXIKind : int32_t {
   KXI_STRING, KXI_BLOB, KXI_OBJECT, KXI_ARRAY
 };
 // clang-format on
-// But for arguments by reference, a call uses its values up: they are null afterwards.
+// A call uses up its values: they are null afterwards, except for arguments by reference.
 enum KXIMode : int32_t { KXI_BY_REFERENCE, KXI_BY_VALUE, KXI_READ_ONLY };
 
-// Nothing is converted, but a value of kind any takes the first kind that it is given. A null number reads as the
-// largest of its type (a character as 127, a real or double as 1e37).
+// Nothing is converted, but a value of kind any takes the kind of the first value that is set. A null number reads as
+// the largest of its type (a character as 127, a real or double as 1e37).
 struct KXIValue : KXIUnknown {
   KXI_MODEL_ID(0x34);
   virtual KXRESULT IsNull(int32_t*) = 0;
@@ -246,7 +246,7 @@ struct KXIValue : KXIUnknown {
   virtual KXRESULT SetUnsignedLong(uint32_t) = 0;
   virtual KXRESULT SetDecimal(KXIDecimal*) = 0;
   virtual KXRESULT SetReal(float) = 0;
-  virtual KXRESULT SetDouble(double) = 0;  // answers 1
+  virtual KXRESULT SetDouble(double) = 0;  // returns 1
   virtual KXRESULT SetBoolean(int32_t) = 0;
   virtual KXRESULT SetDate(KXIDate*) = 0;
   virtual KXRESULT SetTime(KXITime*) = 0;
@@ -269,7 +269,8 @@ struct KXIDataAccess : KXIUnknown {
 using KXIValueRuntime = KXIDataAccess<0x53>;
 using KXIArrayRuntime = KXIDataAccess<0x3A>;
 
-// By value it has a copy of the value, else the value itself. After a call that value is null, unless by reference.
+// By value, it has a copy of the value, otherwise the value itself. After a call that value is null, unless it is by
+// reference.
 struct KXIArgument : KXIUnknown {
   KXI_MODEL_ID(0x33);
   virtual KXRESULT GetValue(KXIValue**) = 0;
@@ -300,7 +301,7 @@ using KXIClassDefList = KXIListOf<KXIClassDef, 0x6D>;
 using KXIVariableDefList = KXIListOf<KXIVariableDef, 0x6E>;
 using KXIScriptDefList = KXIListOf<KXIScriptDef, 0x6F>;
 
-// Ask it for one of the three that follow.
+// Query it for one of the three that follow.
 struct KXITypeDef : KXIUnknown {
   KXI_DEFINITION_ID(0x7EF297F0, 0x95A5, 0xCF);
   virtual KXRESULT GetName(KXIString**) = 0;
@@ -332,7 +333,7 @@ struct KXIEnumerationDef : KXITypeDef {
   virtual KXRESULT GetPropertyCount(int32_t*) = 0
 // clang-format on
 
-// A class without ancestor or parent, and a function that isn't found, come out as null.
+// A missing ancestor or parent, and a function that isn't found, are null.
 struct KXIClassDef : KXITypeDef {
   KXI_DEFINITION_ID(0x9EC821C0, 0x9590, 0xCF);
   virtual KXRESULT GetAncestor(KXIClassDef**) = 0;
@@ -415,13 +416,13 @@ struct KXIVariableDef : KXIUnknown {
 
 struct KXIException : KXIUnknown {
   KXI_MODEL_ID(0x36);
-  virtual KXRESULT GetMessage(KXIString** replaced) = 0;  // releases the string that is there
+  virtual KXRESULT GetMessage(KXIString** replaced) = 0;  // releases the string that was there
   virtual KXRESULT SetMessage(KXIString*) = 0;
   virtual KXRESULT Clone(KXIException**) = 0;
   KXI_END(KXIException);
 };
 
-// A host's answer to getcontextservice.
+// Through this, a host provides services to getcontextservice.
 struct KXIHostContext : KXIUnknown {
   virtual KXRESULT CreateInstance(KXIRuntime*, const char16_t* name, KXIRuntimeInstance* asking,
                                   KXIRuntimeInstance** made) = 0;
@@ -437,14 +438,14 @@ struct KXIContextRuntime : KXIUnknown {
   virtual KXRESULT GetHostContext(KXIHostContext**) = 0;
 };
 
-// Its members are the public fields and functions that the application declares, by their names in lower case. One
-// thread at a time calls it, whichever that is.
+// Its members are the public fields and functions that the application declares, by their names in lower case. Any
+// thread can call it, one at a time.
 struct KXIInstance : KXIUnknown {
   KXI_MODEL_ID(0x31);
   virtual KXRESULT GetPropertyByName(KXIString*, KXIValue**) = 0;
   virtual KXRESULT SetPropertyByName(KXIString*, KXIValue*) = 0;
   virtual KXRESULT BeginCall() = 0;  // no garbage is collected until EndCall
-  // The last three may be null. An error of the script is told by KXUtil_GetErrorInfo.
+  // The last three may be null. KXUtil_GetErrorInfo describes an error of the script.
   virtual KXRESULT InvokeByName(KXIString*, KXIArgument* const*, int32_t count, KXIValue** result, KXIException**,
                                 int32_t* wrongArgument) = 0;
   virtual KXRESULT EndCall() = 0;
@@ -459,7 +460,7 @@ struct KXIInstance : KXIUnknown {
   virtual KXRESULT Clone(KXIInstance**) = 0;
   KXI_END(KXIInstance);
 };
-// Asked for this, an instance of a result set answers with the IDispatch (kx/com.h) of a new recordset of its rows.
+// Queried for this, an instance of a result set returns the IDispatch (kx/com.h) of a new recordset of its rows.
 constexpr KXIID KXIID_Recordset = {0x48035E39, 0x74DF, 0x11D2, {0xBF, 0x98, 0x00, 0xC0, 0x4F, 0x79, 0x50, 0x22}};
 struct KXIInstanceRuntime : KXIUnknown {
   KXI_MODEL_ID(0x39);
@@ -467,7 +468,7 @@ struct KXIInstanceRuntime : KXIUnknown {
   virtual KXRESULT GetRuntimeInstance(KXIRuntimeInstance**) = 0;
 };
 
-// It starts its runtime when that is first needed.
+// Its runtime starts when it is first needed.
 struct KXISession : KXIUnknown {
   KXI_MODEL_ID(0x30);
   virtual KXRESULT CreateInstanceByName(KXIString*, KXIInstance**) = 0;
@@ -493,7 +494,7 @@ struct KXISessionRuntime : KXIUnknown {
   virtual KXRESULT Shutdown() = 0;  // fails while one of its scripts runs
 };
 
-// ---- Generators: libraries that make components of projects, known to the registry by their class ids
+// ---- Generators: libraries that turn projects into components, and are registered by their class ids
 
 struct KXIGenerator : KXIUnknown {
   KXI_MODEL_ID(0x46);
@@ -519,7 +520,7 @@ struct KXIGeneratorRegistry : KXIUnknown {
   KXI_END(KXIGeneratorRegistry);
 };
 
-// ---- Factories. Those that end in Runtime take the machine's own data.
+// ---- Factories. Those that end in Runtime take the runtime's own data.
 
 extern "C" {
 #pragma GCC visibility push(default)
@@ -551,13 +552,13 @@ KXRESULT CreateKXIArrayOfObject(KXIArrayBoundsList*, KXIString* className, KXISe
 KXRESULT CreateKXIUnboundedArrayOfObject(KXIArrayBoundsList*, KXIString* className, KXISession*, KXIArray**);
 KXRESULT CreateKXIArrayRuntime(KXINode*, KXISession*, KXIArrayRuntime**);
 
-// Libraries are separated by ";". Application and context may be null; the context answers KXIContextRuntime.
+// Libraries are separated by ";". Application and context may be null; the context must support KXIContextRuntime.
 KXRESULT CreateKXISession(KXIString* application, KXIString* libraries, int32_t pcode, KXIUnknown* context,
                           KXISession**);
 KXRESULT CreateKXISessionRuntime(KXIRuntime*, KXISessionRuntime**);
 KXRESULT CreateKXIContextRuntime(KXIHostContext*, KXIContextRuntime**);
 KXRESULT CreateKXIInstanceByName(KXIString* className, KXISession*, KXIInstance**);
-// These two copy an object that somebody holds already.
+// These two copy an object that already has a reference.
 KXRESULT CreateKXIInstanceByID(KXIRuntimeInstance*, KXISession*, KXIInstance**);
 KXRESULT CreateKXIInstanceRuntime(KXIRuntimeInstance*, KXISession*, KXIInstanceRuntime**);
 KXRESULT CreateKXIException(KXIString* message, KXIException**);
@@ -585,7 +586,8 @@ KXRESULT KXUtil_CopyKXIID(KXIID* to, const KXIID& from);
 KXRESULT KXUtil_CopyKXCLSID(KXCLSID* to, const KXCLSID& from);
 KXRESULT KXUtil_DescriptionFor(KXRESULT, KXIString**);
 KXRESULT KXUtil_ReplaceLibraryPathsIn(KXIString* libraries, KXIString* folder, KXIString**);
-// Takes the thread's last error of a script, "TEXT : NUMBER :"; fails when there is none. The source may be null.
+// Gets and removes the thread's last error of a script, "TEXT : NUMBER :"; fails if there is none. The source may be
+// null.
 KXRESULT KXUtil_GetErrorInfo(KXIString** description, KXIString** source);
 
 #pragma GCC visibility pop

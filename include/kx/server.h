@@ -13,10 +13,11 @@ typedef struct FNRuntime FNRuntime;
 typedef struct OBValue OBValue;   /* values.h */
 typedef struct KXServer KXServer; /* used by any thread, one at a time */
 
-/* Lets clients in: each gets a session of the runtime's application, on a thread of its own. What clients post to the
- * runtime itself waits until that runs a loop (run.h). Port 0 takes a free one. */
+/* Accepts clients: each gets a session of the runtime's application, on a thread of its own. What clients post to the
+ * runtime itself waits until it runs a loop (run.h). Port 0 takes a free one. */
 KXServer* KX_Listen(FNRuntime*, const char* address, const char* settings);
-/* Serves the components of a folder. One at a time, and the program can't begin another one after its end. */
+/* Serves the components of a folder. Only one can run at a time, and the program can't start another one after it has
+ * ended. */
 KXServer* KX_HostComponents(const char* address, const char* folder, const char* settings);
 
 const char* KX_GetServerAddress(KXServer*); /* "127.0.0.1:4711"; "" while it ends */
@@ -30,16 +31,16 @@ typedef struct KXServerCounters {
 /* Of a host of components only `connections` is counted. */
 int KX_GetServerCounters(KXServer*, KXServerCounters*);
 
-/* Clients and their sessions end in order. A script that still runs after five seconds is halted. 0: a call hangs
- * outside of scripts, say in a database, so the server is still there and the program has to end with it. A listener
- * ends before its runtime. */
+/* Clients and their sessions end in an orderly way. A script that still runs after five seconds is halted. Returns 0 if
+ * a call hangs outside of scripts, for example in a database: the server then still exists, and the program has to end
+ * with it. A listener ends before its runtime. */
 int KX_EndServer(KXServer*);
 
 /* ---- A library that debugs components
  *
  * For a component with the setting `debug`, the host loads "kxvek100.dll", libkxvek100.so, which has these functions;
  * one that is missing isn't called. The runtime and the value are those of one object, and last as long as that. Each
- * call comes on the thread that works in the object just now. So do the calls of a debugger that the library sets there
+ * call is made on the thread that is working in the object. So are the calls of a debugger that the library sets there
  * (debug.h). */
 
 enum KXDebugEvent { KX_OBJECT_CHANGED, KX_OBJECT_ENDS }; /* it has been activated or deactivated */

@@ -34,7 +34,7 @@ int ob_entryInheritsFromClass(FNRuntime*, const char* library, const char* class
 
 typedef struct OBSource {
   const char *library, *source;
-  const char* text; /* null: as the library has it */
+  const char* text; /* null: the text in the library */
 } OBSource;
 
 typedef struct OBCompileError {
@@ -44,15 +44,15 @@ typedef struct OBCompileError {
   const char* text;
 } OBCompileError;
 
-/* Sources that may refer to each other, together with what depends on them. A library that isn't there is made. After a
- * failure the libraries are as before, and the error is the first of the next function's list. */
+/* Sources that may refer to each other, together with what depends on them. A missing library is created. After a
+ * failure, the libraries are as before, and the error is the first one in ob_get_compile_errors. */
 int ob_compile_sources(FNRuntime*, const OBSource*, size_t count);
 int ob_compile_lib_entries(FNRuntime*, const OBSource*, size_t count);  /* as they are in their libraries */
 const OBCompileError* ob_get_compile_errors(FNRuntime*, size_t* count); /* of the last compile */
 /* What is out of date, or everything: ancestors first, without texts. */
 const OBSource* ob_build_ordered_compile_list(FNRuntime*, int everything, size_t* count);
 
-/* ---- A source text piece by piece. What isn't touched stays as it was written. */
+/* ---- A source text piece by piece. The rest stays as it was written. */
 
 enum OBBlockKind {
   OB_FORWARD = 0,
@@ -75,8 +75,8 @@ typedef struct OBBlock {
 } OBBlock;
 
 const OBBlock* ob_scan_source_blocks(const char* text, size_t* count);
-/* These answer the new text. A piece takes the place of the one that its first five fields name, or is added; without
- * a text it is taken out. */
+/* These return the new text. A piece replaces the one that its first five fields name, or is added; without a text, it
+ * is removed. */
 const char* ob_store_source(const char* text, const OBBlock* piece);
 /* Only the declaration changes: compiling shows which scripts use the field. */
 const char* ob_type_field_rename(const char* text, const char* type, const char* field, const char* name);
@@ -94,7 +94,7 @@ int obUpdateSrcLastEdit(FNRuntime*, OBClass, uint16_t slot);
 
 /* ---- Named texts that tools attach to a class, its fields and functions, and the arguments of those
  *
- * They lie in its library until the object is compiled again. */
+ * They are kept in its library until the object is compiled again. */
 
 enum OBPropertyOf { OB_OF_CLASS = 0, OB_OF_FIELD = 1, OB_OF_ROUTINE = 2, OB_OF_ARGUMENT = 3 };
 typedef struct OBPropertyOwner {
@@ -109,26 +109,27 @@ typedef struct OBProperty {
   const char *name, *value;
 } OBProperty;
 
-/* But for fields also those of the ancestors, the topmost first. A name may come several times. */
+/* Except for fields, this includes those of the ancestors, the topmost first. A name can occur several times. */
 const OBProperty* ob_get_property_set(FNRuntime*, const OBPropertyOwner*, size_t* count);
 int ob_add_property(FNRuntime*, const OBPropertyOwner*, const char* name, const char* value);
 
 /* ---- Whole objects, with all their entries: after a failure nothing has changed. `entry` is the compiled one or the
- * source. One that `to` has already is replaced, and a library that isn't there is made. */
+ * source. An object that `to` already has is replaced, and a missing library is created. */
 
 int ob_copy_group_with_name(FNRuntime*, const char* entry, const char* from, const char* to);
 int ob_move_group_with_name(FNRuntime*, const char* entry, const char* from, const char* to);
 int ob_delete_group_with_name(FNRuntime*, const char* library, const char* name, int kind);
 int ob_copy_group(FNRuntime*, OBClass, const char* name, const char* library); /* under another name */
 /* Changes and compiles whatever mentions the object, in all libraries of the runtime; after a failure they are as
- * before. Names in SQL stay, and texts in quotes, unless open, create using, menuname or the like takes them. */
+ * before. Names in SQL stay, and so do quoted texts, unless they are for open, create using, menuname or the like. */
 int ob_rename_group(FNRuntime*, OBClass, const char* name);
 
-/* Items that a menu changes although its ancestor has lost them: 0 none, 1 some, 2 the ancestor has such ones, too. */
+/* Whether a menu changes items that its ancestor no longer has: 0 no, 1 yes, 2 the ancestor does so, too. */
 int ob_find_orphan_class(FNRuntime*, const char* library, const char* entry, int check_ancestor);
 int ob_nuke_orphan_class(FNRuntime*, const char* library, const char* entry);
 
-/* A proxy of that name for the class; classes with the public face of others. `renew` empties the library first. */
+/* The first creates a proxy of that name for the class, the second classes with the public members of others. `renew`
+ * empties the library first. */
 int ob_create_interface_class(FNRuntime*, OBClass, const char* name, const char* library, const char* proxy_name);
 int ob_create_interface_in_library(FNRuntime*, const OBClass*, size_t count, const char* library, int renew);
 

@@ -1,11 +1,12 @@
-// A way of your own for messages between runtimes. A connection whose driver is "radio@libradio.so" loads that library
-// and calls its function GetConnection_radio; a server also needs GetListener_radio. From then on "radio" is enough.
+// For a transport of your own for messages between runtimes. A connection whose driver is "radio@libradio.so" loads
+// that library and calls its function GetConnection_radio; a server also needs GetListener_radio. From then on "radio"
+// is enough.
 //
 //   extern "C" kx::SMI_DRIVER_CONNECTION* GetConnection_radio(const kx::SMI_SETTINGS&);
 //   extern "C" kx::SMI_DRIVER_LISTENER* GetListener_radio(const kx::SMI_SETTINGS&);
 //
 // A driver needs no thread of its own: the runtime has one that waits in receive(), and one in accept(). It deletes
-// what the two functions and accept() give it. The order of the virtual functions is the binary interface: new ones are
+// what the two functions and accept() return. The order of the virtual functions is the binary interface: new ones are
 // only ever appended.
 #pragma once
 #include <stddef.h>
@@ -13,7 +14,7 @@
 
 namespace kx {
 
-// What a script has set as the connection's `options`, and its other properties. Good during the call only.
+// What a script has set as the connection's `options`, and its other properties. Only valid during the call.
 class SMI_SETTINGS {
  public:
   virtual const char16_t* getProperty(const char16_t* name) const = 0;  // null: not set
@@ -39,10 +40,10 @@ struct SMI_DRIVER_ERROR {
 // Takes a message as it comes in.
 class SMI_INCOMING {
  public:
-  // Room for the next `size` bytes. Null when the message gets longer than it may: end the connection. Ask for no more
-  // than is about to arrive, so that a peer can't take memory with a number alone.
+  // Room for the next `size` bytes. Null if the message would become too long: end the connection. Ask for no more than
+  // is about to arrive, so that a peer can't take memory with a number alone.
   virtual uint8_t* add(size_t size) = 0;
-  // Whether so many bytes may still come.
+  // Whether the message can have this many more bytes.
   virtual bool fits(size_t size) const = 0;
 
  protected:
@@ -56,9 +57,9 @@ class SMI_DRIVER_CONNECTION {
   virtual bool connect(const SMI_ADDRESS&, SMI_DRIVER_ERROR&) = 0;
   // One message at a time. The peer's receive() gets the very same bytes.
   virtual bool send(const uint8_t* message, size_t size, SMI_DRIVER_ERROR&) = 0;
-  // Waits for the next message. False: there won't be any more; no error when the peer has ended the connection.
+  // Waits for the next message. False: there won't be any more, without an error if the peer has ended the connection.
   virtual bool receive(SMI_INCOMING&, SMI_DRIVER_ERROR&) = 0;
-  // From any thread, and more than once: whoever waits in the other functions returns soon.
+  // Can be called by any thread, and more than once. It makes the other functions stop waiting and return.
   virtual void disconnect() = 0;
 };
 
@@ -69,7 +70,7 @@ class SMI_DRIVER_LISTENER {
   // Waits for the next peer. Null once stopListening was called.
   virtual SMI_DRIVER_CONNECTION* accept() = 0;
   virtual void stopListening() = 0;
-  // Where clients find it, "127.0.0.1:4711" for example. Good as long as the listener.
+  // Where clients find it, "127.0.0.1:4711" for example. Valid as long as the listener.
   virtual const char16_t* getAddress() = 0;
 };
 

@@ -13,8 +13,8 @@ typedef uint32_t OBClass; /* classes.h */
 
 /* ---- Values
  *
- * A value is a variable of the host's: it has a type, and keeps its object alive until a script destroys that. Each one
- * that a function answers lasts until rtDataFree, or as long as its runtime. */
+ * A value is a variable of the host: it has a type, and keeps its object alive until a script destroys that. Each one
+ * that a function returns lasts until rtDataFree, or as long as its runtime. */
 
 typedef struct OBValue OBValue;
 
@@ -23,8 +23,8 @@ OBValue* rt_value_of_double(FNRuntime*, double);
 OBValue* rt_value_of_string(FNRuntime*, const char*);
 OBValue* rt_value_of_blob(FNRuntime*, const void* bytes, size_t size);
 /* Of any simple type or enumeration, as rt_value_text writes it: ("decimal", "1.50"), ("date", "2004-03-05"),
- * ("boolean", "true"). Without a text it is null; so ("n_order", NULL) is a variable without an object. Here and below,
- * a type within the file of n_order is called "n_order`s_row". */
+ * ("boolean", "true"). Without a text it is null: ("n_order", NULL) is a variable without an object. Here and below, a
+ * type within the file of n_order is called "n_order`s_row". */
 OBValue* rt_value_parse(FNRuntime*, const char* type, const char* text);
 OBValue* rt_value_of_array(FNRuntime*, const char* item_type, OBValue* const* items, size_t count);
 OBValue* rt_create_obinst(FNRuntime*, const char* class_name); /* a new object or structure */
@@ -50,9 +50,9 @@ OBValue* const* ob_get_group_instlist_as_shlist(FNRuntime*, OBClass, size_t* cou
 
 enum RTCallFlags { RT_EVENT = 1, RT_POST = 2 };
 /* A function or event of the object, or without one a global function: an external one of the application, one of a
- * script, or a built-in one. `ref` parameters change the values that are given. Without a result the answer is a value
- * that is null, and not a null pointer: that is a failure, such as an exception that no script has caught. The
- * application goes on. */
+ * script, or a built-in one. `ref` parameters change the values that are passed. If there is no result, it returns a
+ * value that is null. A null pointer is a failure, such as an exception that no script has caught. The application goes
+ * on. */
 OBValue* rtRoutineExecByName(FNRuntime*, const OBValue* object, const char* name, OBValue* const* arguments,
                              size_t count, int flags);
 
@@ -79,7 +79,7 @@ typedef struct OBVariable {
   uint32_t flags;
   uint8_t access, read_access, write_access; /* 0 public, 1 private, 2 protected, 3 system */
   int32_t watchpoint;                        /* the id of one that is set on it, or 0 */
-  const struct OBPlace* place;               /* where it is; a local's is good until its script goes on */
+  const struct OBPlace* place;               /* where it is; that of a local is valid until its script goes on */
 } OBVariable;
 
 enum OBScope { OB_SHARED = 1, OB_GLOBAL = 2 }; /* or both */
@@ -92,8 +92,8 @@ const OBVariable* ob_get_obinst_field_info(FNRuntime*, const OBValue* object, si
  * ancestors. */
 const OBVariable* ob_get_class_field_info(FNRuntime*, OBClass, size_t* count);
 const OBVariable* ob_get_instance_field_info(FNRuntime*, OBClass, size_t* count);
-/* What is in a variable: the fields of its object, or the items of its array, named "[1]". At most so many, from the
- * one with that index. */
+/* What is in a variable: the fields of its object, or the items of its array, named "[1]". At most `most` of them, from
+ * the one with index `first` on. */
 const OBVariable* ob_get_member_info(FNRuntime*, const OBVariable*, size_t first, size_t most, size_t* count);
 
 const OBVariable* ob_named_local_var_info(FNRuntime*, const char* name); /* "this" and "parent", too */
