@@ -1,5 +1,5 @@
 #!/usr/bin/env python3
-"""Asks the program whether each field begins as its page of the reference says ("At first"): reference.py KX"""
+"""Asks the program whether each field begins as its page of the reference says ("Initially"): reference.py KX"""
 import pathlib
 import re
 import subprocess
@@ -51,7 +51,7 @@ def questions(kind):
     for name, (type_, first, text) in sorted(known.items()):
         if part := re.match(r"\[(gr\w+)\]\(\1.md", type_):
             yield f"  f_{part[1]}(o.{name})\n"
-        if {name, f"{kind}.{name}"} & told_in_words or "machine's own use" in text:
+        if {name, f"{kind}.{name}"} & told_in_words or "For internal use" in text:
             continue
         wrong = f"not isnull(o.{name})" if first == "null" else unequal(f"o.{name}", type_, first)
         if wrong:

@@ -127,7 +127,7 @@ class ClassPage {
     std::string table;
     for (const auto& [names, rest] : rows) table += "| " + names + " | " + rest + " |\n";
     if (table.empty()) return "";
-    return "| Name | Type | At first | |\n| --- | --- | --- | --- |\n" + table + "\n";
+    return "| Name | Type | Initially | |\n| --- | --- | --- | --- |\n" + table + "\n";
   }
 
   // All functions, or all events, in the order of the alphabet, each with its forms.
@@ -244,7 +244,7 @@ std::string error_page() {
     std::string text = message;
     std::ranges::replace(text, '\n', ' ');
     if (id == first_internal_error)
-      page += "\nThe numbers of these mostly belong to others, too; the text tells them apart." + table;
+      page += "\nMost of these share their number with another error; the text tells them apart." + table;
     const bool raised = id < err_empty_blob || id == err_no_transaction;
     if (raised) page += "| " + std::to_string(rt_normalize_error_id(id)) + " | " + text + " |\n";
   }
@@ -274,12 +274,13 @@ std::string event_page() {
     else rows += "| `" + name + "` | " + parameters + "|\n";
   }
   return made +
-         "# System events\n\nWhat happens to a window or control runs the system event for it, if its class has that. " +
-         "Those on the classes' pages are there from the start. A line such as `event leave kxm_zqntabout` in a type's declaration " +
-         "adds another one, whose script then begins with `event leave`. It has these parameters, and returns a long.\n\n" +
-         "`kxm_dropfiles` runs when files of another program are dropped there; `string(handle, \"address\")` gives their " +
-         "paths, each with a line end. `kxm_nchittest` answers what lies under the mouse: 2 makes it a title bar, by which " +
-         "the window can be dragged, 10 to 17 one of its edges or corners.\n\n" +
+         "# System events\n\nWhen something happens to a window or control, the system event for it runs, if the class has that event. " +
+         "Classes already have the events on their pages. To add another one, write a line such as " +
+         "`event leave kxm_zqntabout` in the type's declaration; its script then begins with `event leave`. " +
+         "It has the parameters listed here, and returns a long.\n\n" +
+         "`kxm_dropfiles` runs when files are dropped from another program; `string(handle, \"address\")` returns their " +
+         "paths, each with a line end. `kxm_nchittest` returns what is under the mouse: 2 stands for a title bar, by which " +
+         "the window can be dragged, 10 to 17 for one of its edges or corners.\n\n" +
          "| Event | Parameters |\n| --- | --- |\n" + rows + "\nWithout parameters:" + others + "\n";
 }
 
@@ -306,12 +307,12 @@ std::map<std::string, std::string> reference_pages(const Declarations& d) {
     area += "- " + link(type);
     const size_t end_of_sentence = std::min(type.text.find(". "), type.text.find('\n'));
     if (!type.text.empty()) area += ": " + type.text.substr(0, end_of_sentence);
+    if (area.ends_with('.')) area.pop_back();
     area += "\n";
   }
   std::string& index = pages["README.md"] =
-      made +
-      "# Reference\n\nThe global functions are those of [systemfunctions](systemfunctions.md), by what they are about. " +
-      "In parameter lists, `a|b` stands for either type, and what is in square brackets may be left out, with all that follows. " +
+      made + "# Reference\n\nThe global functions are in [systemfunctions](systemfunctions.md), grouped by subject. " +
+      "In parameter lists, `a|b` stands for either type. What is in square brackets can be left out, together with everything after it. " +
       "The values of enumerated types are in [enumerations](enumerations.md), the runtime errors by number in " +
       "[errors](errors.md), and the parameters of events `kxm_...` in [events](events.md).\n";
   for (const auto& [area, list] : areas) index += "\n## " + area + "\n\n" + list;
