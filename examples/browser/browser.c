@@ -85,8 +85,8 @@ static int show_class(OBClass type) {
   return 0;
 }
 
-/* Scripts can also put the names of classes together as texts, which nobody but their author can rename. So this tells
- * which sources still have the old name. */
+/* Scripts can also put the names of classes together as texts, which only their author can rename. So this shows which
+ * sources still have the old name. */
 static int rename_class(const char* library, OBClass type, const char* old, const char* name) {
   if (!ob_rename_group(tool, type, name)) return failure();
   size_t count;

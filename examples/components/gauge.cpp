@@ -1,11 +1,11 @@
-// A control: a bar that shows a value and can be set with mouse and keys. Its script is told before and can refuse.
+// A control: a bar that shows a value and can be set with mouse and keys. Its script is asked first, and can refuse.
 //
 //   c++ -std=c++20 -shared -fPIC -o libgauge.so gauge.cpp $(pkg-config --cflags --libs kx) -lkxcom
 //   kx register ./libgauge.so
 //
 // Then an olecustomcontrol whose `binarykey` is "Sample.Gauge" shows one. In scripts `ole_1.object.value` is its value.
 // The events `changing(long value, ref boolean refuse)`, `click(long value)` and `context(long xpos, long ypos)` are
-// the control's; the last one tells where a menu should open. Scrolling messages that it is sent change the value.
+// the control's; the last one says where a menu should open. Scrolling messages that it is sent change the value.
 #include <algorithm>
 
 #include "visible.h"
@@ -54,7 +54,7 @@ HRESULT type_information(uint32_t index, ITypeInfo** out) {
 
 // ---- The control
 
-// Whoever wants to hear of the events, or of changed properties.
+// Those who want to know of events, or of changed properties.
 template <class Sink>
 class ConnectionPoint final : public Component<IConnectionPoint> {
  public:
@@ -271,14 +271,14 @@ class Gauge final
 
   // ---- Telling others
 
-  // Runs an event of the script. Arguments stand in reverse.
+  // Runs an event of the script. Arguments are in reverse order.
   void raise(DISPID event, VARIANT* arguments, uint32_t count) {
     DISPPARAMS list{arguments, nullptr, count, 0};
     for (const auto& [cookie, sink] : std::map(listeners_->sinks))
       sink->Invoke(event, &IID_NULL, 0, DISPATCH_METHOD, &list, nullptr, nullptr, nullptr);
   }
 
-  // Whoever listens may refuse the new value.
+  // Any listener can refuse the new value.
   void set_value(int32_t wanted) {
     wanted = std::clamp(wanted, 0, maximum_);
     if (wanted == value_) return;
@@ -292,7 +292,7 @@ class Gauge final
     tell(&IAdviseSink::OnViewChange);
   }
 
-  // Reports a failure to its listeners, and answers whether one of them has dealt with it.
+  // Reports a failure to its listeners, and returns whether one of them has dealt with it.
   HRESULT fail(const VARIANT& reason, VARIANT* result) {
     int16_t handled = VARIANT_FALSE;
     VARIANT text{};

@@ -29,11 +29,11 @@ constexpr int32_t line_height = 18;
 constexpr int32_t bar_height = 24;
 constexpr int32_t button_width = 80;
 
-// A path converts between the two, and throws what is neither.
+// A path converts between the two, and throws for anything else.
 std::string to_utf8(const std::u16string& text) { return std::filesystem::path(text).string(); }
 std::u16string to_utf16(const std::string& text) { return std::filesystem::path(text).u16string(); }
 
-// The menus that a note brings along. A line without a text separates.
+// The menus that a note adds. A line without a text separates.
 // clang-format off
 enum Command : uint32_t { empty_command = 1, capitals_command, framed_command };
 constexpr OLEMENUITEM edit_items[] = {{u"&Empty", empty_command, 0, 0, nullptr}};
@@ -148,7 +148,7 @@ class Note final
 
   HRESULT UIDeactivate() override {
     if (!writing_) return S_OK;
-    writing_ = false;  // before the container hears of it
+    writing_ = false;  // before the container is told
     frame_->SetMenu(nullptr, 0);
     frame_->SetActiveObject(nullptr, nullptr);
     frame_ = {};
@@ -165,7 +165,7 @@ class Note final
     const HRESULT opened = from->OpenStream(text_stream, stream.out());
     if (FAILED(opened)) return opened;
 
-    // The end tells the size. A note of more than a megabyte isn't one that this has written.
+    // The end gives the size. A note of more than a megabyte isn't one that this has written.
     constexpr uint32_t from_begin = 0;
     constexpr uint32_t from_end = 2;
     constexpr uint64_t most = 1 << 20;

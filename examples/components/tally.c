@@ -12,7 +12,7 @@
 
 static const CLSID tally_id = {0x2F6A9C10, 0x41D7, 0x4E02, {0xA3, 1, 2, 3, 4, 5, 6, 7}};
 
-/* What a client has in hand is the face, and what the functions get as `self`. */
+/* Clients hold the face, which the functions get as `self`. */
 typedef struct Tally {
   IDispatch face; /* first, so that the address of one is that of the other */
   uint32_t references;
@@ -113,7 +113,7 @@ static HRESULT query_factory(IClassFactory* self, const IID* id, void** out) {
   *out = known ? self : NULL;
   return known ? S_OK : E_NOINTERFACE;
 }
-/* Nobody counts its references, as it lasts as long as the library. */
+/* Its references aren't counted, since it lasts as long as the library. */
 static uint32_t count_nothing(IClassFactory* self) {
   (void)self;
   return 1;
@@ -146,7 +146,7 @@ HRESULT DllGetClassObject(const CLSID* wanted, const IID* id, void** out) {
   return query_factory(&factory, id, out);
 }
 
-/* `kx register` calls this. The class is found in the file in which the factory lies. */
+/* `kx register` calls this. The class is found in the file that contains the factory. */
 HRESULT DllRegisterServer(void) {
   Dl_info self;
   OLECHAR path[4096] = {0};

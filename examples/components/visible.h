@@ -147,7 +147,7 @@ class Visible : public Component<IOleObject, IViewObject2, IOleInPlaceObject, Ot
       surroundings->Invoke(id, &IID_NULL, 0, DISPATCH_PROPERTYGET, &none, &value, nullptr, nullptr);
     return value;
   }
-  // Any sink may go, and the site with it, while it hears of this.
+  // Any sink, and the site with it, may end during this call.
   void tell(void (IAdviseSink::*what)()) {
     const Held<IUnknown> keep(static_cast<IOleObject*>(this));
     for (const auto& [cookie, sink] : std::map(sinks_)) (sink.get()->*what)();
@@ -179,7 +179,7 @@ struct Factory final : IClassFactory {
   HRESULT LockServer(int32_t) override { return S_OK; }
 };
 
-// The file in which the given function or variable lies.
+// The file that contains the given function or variable.
 inline std::u16string own_library(const void* something) {
   Dl_info self;
   dladdr(something, &self);

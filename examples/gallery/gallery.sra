@@ -1,4 +1,4 @@
-// Every control in one place. The frame's help line tells what their events have heard. In this folder:
+// Every control in one place. The frame's help line shows which events have run. In this folder:
 //    kx compile -o /tmp/gallery.kxl *.sr? && kx run /tmp/gallery.kxl gallery
 global type gallery from application
    displayname = "Gallery"

@@ -1,4 +1,4 @@
-// The frame, in which the other windows lie as sheets.
+// The frame, in which the other windows are sheets.
 global type w_gallery from window
    windowtype = mdihelp
    title = "Gallery"

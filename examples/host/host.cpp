@@ -27,7 +27,7 @@ class Frame {
 // Texts are UTF-16. This is enough for a terminal and plain letters.
 std::string plain(const char16_t* text) { return {text, text + std::char_traits<char16_t>::length(text)}; }
 
-// Calls the script `add` of an order. Answers how many pieces that has now, or 0 when the script has thrown something.
+// Calls the script `add` of an order. Returns how many pieces that now has, or 0 if the script has thrown something.
 int32_t add(IKX_Session& s, KXObject* order, const char16_t* article, int32_t pieces, double price) {
   const Frame frame(s);
   KXClass* const type = s.GetClass(order);

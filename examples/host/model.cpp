@@ -1,4 +1,4 @@
-// The same by names and counted objects:
+// The same by names and reference-counted objects:
 //   c++ -std=c++17 model.cpp $(pkg-config --cflags --libs kx) -lkxmodel && ./a.out
 #include <kx/object_model.h>
 

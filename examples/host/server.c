@@ -21,7 +21,7 @@ int main(int count, char** words) {
   KXServer* host = KX_HostComponents("127.0.0.1:0", words[2], "");
   if (!host) return fprintf(stderr, "%s\n", FN_GetLastError()->text), 1;
   KXServerCounters all = {0};
-  while (!ended && !all.stop_asked) {   /* the latter is an administrator's wish */
+  while (!ended && !all.stop_asked) {   /* the latter: an administrator has asked for it */
     KX_GetServerCounters(server, &all); /* connections, messages, bytes */
     sleep(1);
   }

@@ -10,5 +10,5 @@ public function integer internetdata (blob data)
    if written = len(data) then return 1
    e = create runtimeerror
    e.text = path + " couldn't be written."
-   throw e                                          // geturl answers 1 whatever this function returns
+   throw e                                          // geturl returns 1 whatever this function returns
 end function

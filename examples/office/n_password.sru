@@ -6,7 +6,7 @@ function string crypt_r (string password, string salt, ref blob room) library "l
 function string new_salt (string method, longlong rounds, longlong bytes, long count) library "libcrypt.so.1" alias for "crypt_gensalt_ra;ansi"
 end prototypes
 
-public function string hash (string password)        // for the table; each time another text
+public function string hash (string password)        // for the table; a different text each time
    blob(32768) room
    return crypt_r(password, new_salt("$y$", 0, 0, 0), room)
 end function

@@ -4,7 +4,7 @@ end type
 public function boolean load (string rtf)           // replaces the text, and all that could be undone
    string path = f_data_folder() + "/text-" + string(handle(getapplication())) + ".rtf"      // the process has its own
    int file
-   if isnull(rtf) or rtf = "" then rtf = "{\rtf1\margl1440\margr1440\margt1440\margb1440}"     // else the old margins stay
+   if isnull(rtf) or rtf = "" then rtf = "{\rtf1\margl1440\margr1440\margt1440\margb1440}"     // otherwise the old margins stay
    try
       file = fileopen(path, textmode, write, lockreadwrite, replace, encodingutf16le)
       filewriteex(file, rtf)

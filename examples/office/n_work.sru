@@ -9,7 +9,7 @@ public subroutine count (long limit, n_listener listener)    // on the thread
          if mod(i, 7) = 0 then found++
       end for
       result = string(found) + " found"
-   catch (runtimeerror e)                                    // nobody else would hear of it
+   catch (runtimeerror e)                                    // nobody else would report it
       result = e.text
    end try
    listener.post done(result)

@@ -2,7 +2,7 @@
 // file of SQLite.
 global type office from application
    zqmessagetitle = "Office"
-   long failures                                     // of a job that nobody attends
+   long failures                                     // of a job that runs unattended
 end type
 
 external prototypes

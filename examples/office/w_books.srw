@@ -1,4 +1,4 @@
-// A list of books: sorted by a click on a heading, filtered while somebody types, in an order of one's own.
+// A list of books: sorted by a click on a heading, filtered while somebody types, and put into an order by hand.
 global type w_books from w_sheet
    title = "Books"; width = 2200; height = 1200; center = true
 end type
@@ -48,7 +48,7 @@ event clicked
    if row > 0 or isnull(zqo) then return 0
    if accepttext() <> 1 then return 0               // what is being typed counts, too
    column = zqo.name
-   if describe(column + ".editor") = "lookup" then column = "shown(" + column + ")"      // else by the hidden key
+   if describe(column + ".editor") = "lookup" then column = "shown(" + column + ")"      // otherwise by the hidden key
    if column = order then column += " desc"
    order = column
    setsort(column)

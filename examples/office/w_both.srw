@@ -18,7 +18,7 @@ type customers from n_grid within w_both
 end type
 
 event rowfocuschanged
-   orders.reset()                                   // else the old ones would stay if the server is down
+   orders.reset()                                   // otherwise the old ones would stay if the server is down
    f_again(orders)
    if currentrow > 0 then orders.retrieve(getitemnumber(currentrow, "id"))
    commit;

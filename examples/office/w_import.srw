@@ -20,7 +20,7 @@ end type
 event clicked
    long i, count = 20000
    cancelled = false
-   enabled = false                                  // else it could be started within itself
+   enabled = false                                  // otherwise it could be started within itself
    try
       for i = 1 to count
          // one piece of the work

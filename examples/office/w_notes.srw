@@ -43,7 +43,7 @@ subroutine follow ()                                // shows the notes of the li
    shown = id
    title = "Notes"
    body.visible = false
-   notes.reset()                                    // else the old ones would stay if the server is down
+   notes.reset()                                    // otherwise the old ones would stay if the server is down
    f_again(notes)
    if row > 0 then notes.retrieve(id)
    commit;

@@ -22,7 +22,7 @@ type cb_invoice from commandbutton within w_open
 end type
 
 event clicked
-   long row = rows.getselectedrow(0)                // not getrow: that is the next one when this one has gone
+   long row = rows.getselectedrow(0)                // not getrow: that is the next one if this one no longer exists
    if row = 0 then return 0
    if f_invoice(rows.getitemnumber(row, "id")) = 0 then messagebox(parent.title, "It got no number. Somebody else may have been quicker.")
    f_refresh(rows)

@@ -24,7 +24,7 @@ subroutine refresh (long id)                        // shows the order as it is 
    commit;
    if items.rowcount() = 0 then items.insertrow(0)
    found = items.find("id = " + string(line), 1, items.rowcount())
-   if found > 0 then row = found                    // else the line has gone
+   if found > 0 then row = found                    // otherwise the line no longer exists
    items.setrow(min(max(row, 1), items.rowcount()))
 end subroutine
 

@@ -27,7 +27,7 @@ type cb_search from commandbutton within w_search
 end type
 
 event clicked
-   found.reset()                                    // else the old ones would stay if the server is down
+   found.reset()                                    // otherwise the old ones would stay if the server is down
    f_again(found)
    found.retrieve("%" + upper(sle_name.text) + "%", "%" + upper(sle_city.text) + "%")        // % stands for any text
    commit;

@@ -35,7 +35,7 @@ function boolean changes (windowobject parts[], ref long count)      // false: w
    return true
 end function
 
-event closequery                                    // also when the user logs out; any answer but 0 keeps the window open
+event closequery                                    // also when the user logs out; any result other than 0 keeps the window open
    long count
    int button
    if not changes(control, count) then return 1

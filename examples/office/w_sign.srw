@@ -28,7 +28,7 @@ event clicked
       end if
    end if
    problem = sqlca.sqlerrtext
-   if sqlca.sqlcode = 0 then problem = "There is no such order."      // an update that finds no row is no error
+   if sqlca.sqlcode = 0 then problem = "There is no such order."      // an update that finds no row isn't an error
    rollback;                                        // first this, since others wait for it
    messagebox(parent.title, problem)
 end event

@@ -12,7 +12,7 @@ end event
 subroutine show_day (date day)
    shown = day
    rows.modify("day.initial_value=" + string(day, "yyyy-mm-dd"))         // of new rows
-   rows.reset()                                     // else the old ones would stay if the server is down
+   rows.reset()                                     // otherwise the old ones would stay if the server is down
    f_again(rows)
    rows.retrieve(day)
    commit;

@@ -86,7 +86,7 @@ end subroutine
 
 subroutine use_ini_file ()
    string printer
-   printer = profilestring("shop.ini", "printing", "labels", "PDF")          // labels=... below [printing]; else "PDF"
+   printer = profilestring("shop.ini", "printing", "labels", "PDF")          // labels=... below [printing]; otherwise "PDF"
    setprofilestring("shop.ini", "printing", "labels", "Zebra")
 end subroutine
 
@@ -111,7 +111,7 @@ end function
 function int byte_of (blob b, long i)
    blob zero
    int n
-   zero = blobmid(blob("a"), 2, 1)                 // of the two bytes of a UTF-16 "a" the second one
+   zero = blobmid(blob("a"), 2, 1)                 // the second of the two bytes of a UTF-16 "a"
    n = integer(blobmid(b, i, 1) + zero)            // byte i of the blob b
    return n
 end function
@@ -146,7 +146,7 @@ end subroutine
 subroutine convert (datastore rows)
    string office = "LC_ALL=C soffice --headless '-env:UserInstallation=file://" + f_data_folder() + "/office' "
    wait_for(office + "--convert-to xlsx --infilter=CSV:44,34,76 sales.csv")
-   filedelete("prices.csv")                            // else a failure, which LibreOffice doesn't tell of, would leave the old one
+   filedelete("prices.csv")                            // otherwise a failure, which LibreOffice doesn't report, would leave the old one
    wait_for(office + "--convert-to csv:'Text - txt - csv (StarCalc)':44,34,76,1,,0,false,true,false prices.xlsx")
    rows.importfile("prices.csv", 2)                    // without the headings
 end subroutine

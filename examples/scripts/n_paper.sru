@@ -10,9 +10,9 @@ end subroutine
 
 subroutine print_all (datastore invoice, long ids[])
    long job, i
-   job = printopen("Invoices")                         // with printsetprinter("PDF") in front, one PDF for all
+   job = printopen("Invoices")                         // after printsetprinter("PDF"), one PDF for all
    for i = 1 to upperbound(ids)
-      if invoice.retrieve(ids[i]) < 1 then exit        // it would be the invoice before once more
+      if invoice.retrieve(ids[i]) < 1 then exit        // otherwise the previous invoice would be printed again
       printravelin(job, invoice)                       // its page numbers begin with 1 each time
    end for
    commit;
@@ -133,7 +133,7 @@ subroutine archive ()
    file = create olestorage
    note = create olestream
    if file.open("archive.ole") <> 0 then return
-   file.memberdelete("note")                            // else the end of a longer text would stay
+   file.memberdelete("note")                            // otherwise the end of a longer text would stay
    note.open(file, "note")
    note.write("Paid in cash")
    if file.close() <> 0 then messagebox("Archive", "It couldn't be saved.")

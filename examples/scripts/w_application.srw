@@ -25,7 +25,7 @@ end function
 
 subroutine use_passwords (string stored)
    n_password passwords
-   stored = passwords.hash(sle_new.text)               // for the table; each time another text
+   stored = passwords.hash(sle_new.text)               // for the table; a different text each time
    if passwords.fits(sle_new.text, stored) then open(w_customers)
 end subroutine
 

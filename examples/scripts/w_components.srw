@@ -4,7 +4,7 @@ end type
 
 subroutine plan ()
    ole_1.insertclass("Sample.Note")        // new
-   ole_1.insertfile("plan.txt")            // what a file has, or the file itself
+   ole_1.insertfile("plan.txt")            // the contents of a file, or the file itself
    ole_1.linkto("plan.txt")                // the same, and it follows the file
    ole_1.activate(inplace)                 // a double click does that, too: see the field `activation`
 end subroutine

@@ -6,7 +6,7 @@ end type
 function long add_customer (string name)
    long id
    insert into customer (name) values (:name);
-   if sqlca.sqlcode = 0 then                            // else it would be the key of an earlier row
+   if sqlca.sqlcode = 0 then                            // otherwise it would be the key of an earlier row
       select last_insert_rowid() into :id;              // PostgreSQL and MariaDB: see below
    end if
    return id
@@ -49,10 +49,10 @@ end subroutine
 
 subroutine save_order (blob changes)                    // a function of a server
    try
-      store_order(changes)                              // says `commit` at its end
+      store_order(changes)                              // calls `commit` at its end
    catch (throwable e)
       rollback;
-      throw e                                           // the client hears of it
+      throw e                                           // the client gets the error
    end try
 end subroutine
 

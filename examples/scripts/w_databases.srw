@@ -65,7 +65,7 @@ end subroutine
 
 subroutine read_again ()
    list.retrieve()
-   commit;                                       // else the next retrieve gives the same rows
+   commit;                                       // otherwise the next retrieve returns the same rows
 end subroutine
 
 type sle_password from singlelineedit within w_databases

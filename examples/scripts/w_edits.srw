@@ -18,7 +18,7 @@ subroutine show_price ()
    if em_price.getdata(price) <> 1 then return            // nothing was typed
 end subroutine
 
-public function boolean amount_of (string typed, ref decimal amount)   // false: it is none
+public function boolean amount_of (string typed, ref decimal amount)   // false: it isn't one
    em_reader.text = ""
    em_reader.replacetext(typed)                        // as if somebody had pasted it
    return em_reader.getdata(amount) = 1

@@ -1,4 +1,4 @@
-// A transport of one's own, over a socket that is a file. Each message goes behind its length.
+// A transport of your own, over a socket that is a file. Each message follows its length.
 //
 //   c++ -std=c++17 -shared -fPIC $(pkg-config --cflags kx) -o libradio.so radio.cpp
 //   kx serve radio@./libradio.so:/tmp/stock stock.kxl stock      a script: driver = "radio@./libradio.so"
@@ -30,7 +30,7 @@ bool with_address(int (*function)(int, const sockaddr*, socklen_t), int socket, 
   return function(socket, reinterpret_cast<const sockaddr*>(&name), sizeof name) == 0;
 }
 
-// Says what went wrong, and answers false.
+// Says what went wrong, and returns false.
 bool fail(SMI_DRIVER_ERROR& error, SMI_DRIVER_ERROR::Reason reason, const std::u16string& text) {
   error.reason = reason;
   text.copy(error.text, std::size(error.text) - 1);

@@ -14,7 +14,7 @@ public subroutine open_books (string file)
    commit;
 end subroutine
 
-// Takes articles out of stock and answers what they cost. All of it is written down, or nothing.
+// Takes articles out of stock and returns what they cost. Either all of it is written down, or nothing.
 public function decimal sell (string customer, long article, long quantity, date due) throws n_refusal
    decimal(2) amount
    long stock

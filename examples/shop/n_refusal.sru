@@ -1,3 +1,3 @@
-// Why the books don't take something.
+// Why the books don't accept something.
 global type n_refusal from exception
 end type

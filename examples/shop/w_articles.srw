@@ -9,7 +9,7 @@ event open
    move(48, 40)
 end event
 
-// The list is sorted anew, so the reader's article may have another row now.
+// The list is sorted again, so the reader's article may have another row now.
 subroutine refresh ()
    long id, row = rows.getrow()
    if row > 0 then id = rows.getitemnumber(row, "id")
