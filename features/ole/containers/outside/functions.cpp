@@ -271,7 +271,8 @@ int32_t FNX_RteSetSelection(uint32_t window, int32_t from_line, int32_t from_cha
   if (from_line < 1 || from_character < 1) return -1;
   if (to_line < 0 || to_character < 0) return -1;
   if ((to_line == 0) != (to_character == 0)) return -1;  // the end is given as a whole, or not at all
-  return select(rich_text(window), {from_line, from_character, to_line, to_character});
+  const int32_t length = select(rich_text(window), {from_line, from_character, to_line, to_character});
+  return to_line == 0 && length == 0 ? 1 : length;  // a caret has no length; a selection without any has failed
 }
 int32_t FNX_RteGetCharFormat(uint32_t window, FNX_CharFormat* out) {
   const Asked asked = rich_text(window);
