@@ -51,7 +51,9 @@ class Faces {
     if (!type || type.is_system()) return;  // clients have the built-in classes
     if (!known_.insert(type.handle()).second) return;
     const bool whole = travels(type) && add_source(type);
-    if (!whole) sources_.push_back({type, {{/*library=*/{}, std::u16string(type.name()) + u".srx"}, face_of(type)}});
+    if (!whole)
+      sources_.push_back(
+          {type, {{/*library=*/{}, std::u16string(type.name()) + u".srx"}, ob_src_interface_text(s_, type.handle())}});
     if (type.is_enum()) return;
 
     // Its ancestor and the types of its fields are needed, too.
@@ -77,6 +79,7 @@ class Faces {
   // The faces, and the sources of the classes that clients get whole. If one of these mentions something that clients
   // won't have, its scripts are left out.
   std::vector<ObjectSource> sources() {
+    add_functions_of_components();
     std::vector<ObjectSource> all;
     // Files can have types of their own, so several may have one name. Clients get the one that all files of the server
     // know, or else the first.
@@ -100,16 +103,28 @@ class Faces {
   // Otherwise it stands in the file of another class.
   static bool has_own_file(const ClassPlace& type) { return same_name(type.name(), type.group->group_name()); }
 
-  std::u16string face_of(const ClassPlace& type) const {
-    std::u16string text = ob_src_interface_text(s_, type.handle());
-    const ClassPlace ancestor = ob_get_parent_class(s_, type);
-    const bool is_first = ancestor.is_system() && ancestor.id() == ids::type::nonvisualobject;
-    // A face has them already, and a class may have its own.
-    const std::u16string known = to_lower(text);
-    const bool has_functions = known.find(u" _is_a (") != known.npos || known.find(u" _narrow (") != known.npos;
-    if (is_first && !has_functions && !travels(type))
-      text.insert(text.find(u"end prototypes"), functions_of_components);
-    return text;
+  // The topmost faces get them, and the others inherit them. But a class may have its own, which these would hide: then
+  // its ancestors and descendants don't get them.
+  void add_functions_of_components() {
+    std::vector<ClassPlace> with_own;
+    for (const auto& [type, source] : sources_) {
+      const std::u16string text = to_lower(source.text);
+      const bool has_own = text.find(u" _is_a (") != text.npos || text.find(u" _narrow (") != text.npos;
+      if (has_own) with_own.push_back(type);
+    }
+    const auto is_free = [&](const ClassPlace& type) {
+      return std::ranges::none_of(with_own, [&](const ClassPlace& own) {
+        return ob_is_an_ancestor(s_, own, type) || ob_is_an_ancestor(s_, type, own);
+      });
+    };
+    for (auto& [type, source] : sources_) {
+      const ClassPlace built_in = ob_get_ancestor_system_class(s_, type);
+      const bool is_component = built_in && built_in.id() == ids::type::nonvisualobject && !travels(type);
+      if (!is_component || !is_free(type)) continue;
+      const ClassPlace ancestor = ob_get_parent_class(s_, type);
+      if (ancestor == built_in || !is_free(ancestor))
+        source.text.insert(source.text.find(u"end prototypes"), functions_of_components);
+    }
   }
 
   // Whether an object of the class goes to the client itself, and no proxy in its place.
