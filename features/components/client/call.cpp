@@ -177,6 +177,20 @@ bool VEK_MARSHALING::writePropertyRequest(ObThis* s, const ClassPlace& type, std
 
 // ---- The answer
 
+// Values of enumerated types don't travel. So those in an array or structure stay as they are in the caller's variable.
+static void keep_enumerated(const OBDATA& before, OBDATA& value) {
+  if (value.is_array() && before.is_array() && value.array && before.array) {
+    for (uint32_t i = 0; i < std::min(value.array->count, before.array->count); ++i)
+      keep_enumerated(*before.array->at(i), *value.array->at(i));
+  } else if (value.is_enumerated()) {
+    value = before;
+  } else if (value.is_object() && value.object && ob_is_rtinst_autoinstantiate(*value.object)) {
+    const bool is_same = before.object && before.object->getClassInfo() == value.object->getClassInfo();
+    for (uint32_t i = 0; is_same && i < value.object->getNumFields(); ++i)
+      keep_enumerated(*before.object->getFieldRef(i), *value.object->getFieldRef(i));
+  }
+}
+
 int32_t VEK_MARSHALING::receiveReply(ObThis* s, int32_t status, const RequestPtr&, std::span<const OBDATA> arguments,
                                      OBDATA& result) {
   if (status < 0) return status;  // sending has failed
@@ -209,6 +223,7 @@ bool VEK_MARSHALING::readInvokeReply(ObThis* s, Arrivals& arrivals, std::span<co
     if (type.node.is_enumerated() && !type.array) continue;  // it doesn't travel, so the variable keeps its value
     OBDATA value;
     done = reader.read(type, value);
+    if (const OBDATA* const before = done ? value_of(s, arguments[i]) : nullptr) keep_enumerated(*before, value);
     if (done) changed.emplace_back(i, value);
   }
   if (done && routine_ && routine_->null_marks) {
