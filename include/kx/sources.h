@@ -75,8 +75,8 @@ typedef struct OBBlock {
 } OBBlock;
 
 const OBBlock* ob_scan_source_blocks(const char* text, size_t* count);
-/* These return the new text. A piece replaces the one that its first five fields name, or is added; without a text, it
- * is removed. */
+/* These return the new text. A piece replaces the one that its first five fields name, or is added to its owner, which
+ * the text declares. Without a text, it is removed. */
 const char* ob_store_source(const char* text, const OBBlock* piece);
 /* Only the declaration changes: compiling shows which scripts use the field. */
 const char* ob_type_field_rename(const char* text, const char* type, const char* field, const char* name);

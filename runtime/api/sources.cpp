@@ -248,7 +248,12 @@ const char* ob_store_source(const char* source, const OBBlock* piece) {
     const OBBlock& block = given(piece);
     const std::u16string owner = wide(block.owner);
     const std::u16string name = wide(block.name);
-    text.store({SourceKind(block.kind), owner, name, bool(block.is_event), block.overload}, wide(block.text));
+    const SourceKey key{SourceKind(block.kind), owner, name, bool(block.is_event), block.overload};
+    // A new script would belong to whatever type stands above it.
+    const bool is_of_type = block.kind >= OB_SCRIPT && !owner.empty();
+    const bool has_place = !is_of_type || text.find(key) || text.find({.kind = SourceKind::type, .name = owner});
+    need(has_place, "the text declares no type " + quoted(block.owner));
+    text.store(key, wide(block.text));
     return answer_text(text.text());
   });
 }

@@ -99,6 +99,7 @@ static void pieces(void) {
   SAME(notes(), "3 n_child; 1 shared; 3 n_inner");
   const OBBlock event = {OB_SCRIPT, "n_child", "made", 1, 0, "event made ()\n made++\nend event\n", 0, 0};
   CHECK(ob_compile_sources(tool, &(OBSource){library, "n_child.sru", kept(ob_store_source(source, &event))}, 1));
+  FAILS(ob_store_source(source, &(OBBlock){OB_SCRIPT, "n_nobody", "made", .text = event.text}), "n_nobody");
   const OBPrototype* made = kept(ob_lookup_routine_by_name(tool, type("n_child"), "made", OB_EVENTS, &count));
   CHECK(count == 1 && obUpdateSrcLastEdit(tool, type("n_child"), made->slot));
   CHECK(ob_get_curr_routine(tool, type("n_child")) == made->slot && ob_get_curr_function(tool, type("n_base")) >= 0);
