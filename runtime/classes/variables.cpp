@@ -35,12 +35,19 @@ void init_variable(ObThis* s, OB_GROUP_DATA& group, LookupEntry& variable) {
 // Makes the objects with which a variable begins, unless it begins with none, or they were made before. They are made
 // at the latest when the variable is first used, so constructors find all other variables ready, whatever their order.
 void make_objects(ObThis* s, OB_GROUP_DATA& group, LookupEntry& variable) {
-  if (!begins_with_objects(variable)) return;
-  if (variable.node.u || variable.begun) return;  // they exist, or are being made
-  variable.begun = true;                          // before the constructors ask for the variable
-  const WatchedPlace place(s, variable.node);
-  init_variable(s, group, variable);
-  const bool has_failed = place.exists() && !variable.node.u && !s->engine.halt_flag();
+  OBDATA& n = variable.node;
+  if (!begins_with_objects(variable) || variable.begun) return;  // they exist, or are being made
+  if (n.u && !n.is_array()) return;
+  variable.begun = true;  // before the constructors ask for the variable
+  const WatchedPlace place(s, n);
+  if (n.u) {  // items are missing, behind one whose constructor has failed
+    for (uint32_t i = 0; place.exists() && n.array && i < n.array->count; ++i) ot_init_var_node(s, *n.array->at(i));
+  } else {
+    init_variable(s, group, variable);
+  }
+  if (!place.exists() || s->engine.halt_flag()) return;
+  bool has_failed = !n.u;
+  for (uint32_t i = 0; n.is_array() && n.array && i < n.array->count; ++i) has_failed |= !n.array->at(i)->object;
   if (has_failed) variable.begun = false;  // the next use tries again
 }
 
