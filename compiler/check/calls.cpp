@@ -113,7 +113,7 @@ Type Checker::bare_call(Expr*& e, std::vector<GivenArgument>& given) {
   Miss reason = Miss::unknown;
   const std::vector<GivenArgument> variables = given;
   const auto missed = [&](Miss miss) {
-    if (reason == Miss::unknown) reason = miss;
+    if (reason == Miss::unknown || miss == Miss::hidden) reason = miss;
   };
   // The search goes from near to far. If nothing fits, it begins again, with names taken for enumerated values where
   // they can also mean those.
@@ -328,6 +328,9 @@ Type Checker::no_function(Expr& e, const std::vector<GivenArgument>& given, Miss
     case Miss::narrower_reference:
       errors_.add(line, u"the %s fills in a ref parameter: its variable must be of the very same type, not (%s)%s",
                   what, list, what_would_fit(e, object));
+      break;
+    case Miss::hidden:
+      errors_.add(line, u"an external function of the application hides the global %s: rename one of them", what);
       break;
     case Miss::ambiguous: errors_.add(line, u"more than one %s fits (%s) equally well", what, list); break;
     case Miss::not_loaded: errors_.add(line, u"the %s can't be read from its library", what); break;

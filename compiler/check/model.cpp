@@ -439,6 +439,9 @@ Found GroupModel::find_function(Name name, std::span<const GivenArgument> given)
     if (type == application && needs_object) continue;
     return {outside_function(p, name), miss};
   }
+  // The function would fit, but a reference to another file only has the name, which is found in the application's.
+  const std::optional<Type> own = miss == Miss::unknown ? std::nullopt : find_class(name);
+  if (own && search(place(*own), name, /*event=*/false, given, self_).target) miss = Miss::hidden;
   return {nullptr, miss};
 }
 

@@ -72,7 +72,8 @@ enum class Miss : uint8_t {
   wrong_reference = 7,     // a variable of another type, given to a ref parameter
   conflict = 8,            // the function differs from the inherited one in its result or in ref and readonly
   narrower_reference = 9,  // a variable of an ancestor's class, given to a ref parameter
-  ambiguous = 10           // several functions fit equally well
+  ambiguous = 10,          // several functions fit equally well
+  hidden = 11              // a global function, by an external one of the application
 };
 
 // The result of a search for a function or event. Without a target, `miss` says why.
