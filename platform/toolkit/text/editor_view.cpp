@@ -304,12 +304,21 @@ void TextEditor::reveal_across() {
     if (to >= left_ + width) left_ = to + 1 - width;
     if (from < left_) left_ = from;
   };
-  // Where directions mix, a letter that has just been typed lies on either side of the caret.
   const size_t own = caret_ - paragraph.start;
   const auto runs_back = [&](char16_t c) { return c > u' ' && is_right_to_left(c) != options_.right_to_left; };
   const std::u16string_view text = std::u16string_view(text_).substr(paragraph.start, paragraph.size);
-  if (typing_ && own > 0 && !composes && std::ranges::any_of(text, runs_back))
-    for (const Rect& typed : layout(index)->covering(own - 1, own)) show(start + typed.x, start + typed.right());
+  const bool writes = typing_ || own == paragraph.size;
+  if (writes && own > 0 && !composes && std::ranges::any_of(text, runs_back)) {
+    // Words that run the other way lie beyond the caret behind them. They are shown if there is room.
+    size_t words = own;
+    while (words > 0 && (text[words - 1] == u' ' || runs_back(text[words - 1]))) --words;
+    int32_t far = x;
+    for (const Rect& part : layout(index)->covering(words, own))
+      far = options_.right_to_left ? std::min(far, start + part.x) : std::max(far, start + part.right());
+    if (std::abs(far - x) < width) show(far, far);
+    // The letter that has just been typed may lie on either side.
+    for (const Rect& last : layout(index)->covering(own - 1, own)) show(start + last.x, start + last.right());
+  }
   show(x, x);
   if (composes) return;
 
