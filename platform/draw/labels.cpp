@@ -4,6 +4,8 @@
 #include <utility>
 
 #include "platform/draw/fonts.h"
+#include "platform/text/characters.h"
+#include "platform/text/text.h"
 
 namespace kx::draw {
 namespace {
@@ -27,6 +29,13 @@ struct KeyHash {
   }
 };
 
+// Such a label runs from the left in any case, or its sign would stand behind the digits.
+bool is_signed_number(std::u16string_view text) {
+  const size_t digit = text.substr(0, 3).find_first_of(u"0123456789");  // perhaps behind a currency, as in -$5
+  const bool has_sign = text.starts_with(u'-') || text.starts_with(u'+') || text.starts_with(u'\u2212');
+  return has_sign && digit != text.npos && !runs_from_right(text);
+}
+
 // The layout of a label, new or kept, which lasts until the next call. A label of one line is cut short at `width`; one
 // that wraps there is cut short at `most_height`.
 const TextLayout& layout_of(std::u16string_view text, const Font& font, const Label& how, int32_t width,
@@ -45,7 +54,7 @@ const TextLayout& layout_of(std::u16string_view text, const Font& font, const La
           .align = how.wrap ? how.align : Align::left,  // a single line is aligned by Canvas::label
           .wrap = how.wrap,
           .mnemonic = how.mnemonic,
-          .right_to_left = how.right_to_left,
+          .right_to_left = how.right_to_left && !is_signed_number(text),
           .for_paper = how.for_paper};
   const auto found = young.find(key);
   if (found != young.end()) return found->second;
@@ -61,7 +70,7 @@ const TextLayout& layout_of(std::u16string_view text, const Font& font, const La
 
   TextStyle style{.align = key.align,
                   .wrap_width = width,
-                  .right_to_left = how.right_to_left,
+                  .right_to_left = key.right_to_left,
                   .mnemonic = how.mnemonic,
                   .single_line = !how.wrap,
                   .ellipsis = !how.wrap || most_height > 0,

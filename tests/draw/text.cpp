@@ -91,6 +91,16 @@ TEST(Label, ALetterFromAnotherFontMovesNoOther) {
   EXPECT_LT(top_of_first(u"H"), 100);
 }
 
+TEST(Label, ANumberFromTheRightHasItsSignInFront) {
+  for (const auto* text : {u"-1", u"-$1"}) {
+    Surface surface({100, 20});
+    surface.canvas().label(text, {0, 0, 100, 20}, {u"Liberation Mono", 20}, {0, 0, 0, 255}, {.right_to_left = true});
+    int32_t height = 0;  // of what stands at the left
+    for (int32_t y = 0; y < 20; ++y) height += surface.pixel({5, y}).alpha > 0;
+    EXPECT_LT(height, 5);
+  }
+}
+
 // Forms are laid out for these.
 TEST(Fonts, TheDesktopsFaceHasItsMeasures) {
   for (auto [em, width, height] : {std::tuple{11.f, 6, 13}, {13.f, 7, 16}}) {
