@@ -8,6 +8,7 @@
 #include "platform/draw/witness.h"
 #include "platform/format/format.h"
 #include "platform/text/characters.h"
+#include "platform/text/text.h"
 
 namespace kx::draw {
 namespace {
@@ -383,6 +384,16 @@ size_t TextLayout::next_character(size_t position, int direction) const {
     if (marks[position] & Shaped::stop) break;
   }
   return position;
+}
+
+size_t last_key_of(std::u16string_view character) {
+  if (character.size() < 2 || character == u"\r\n") return character.size();
+  const std::string bytes = to_utf8(character);
+  std::vector<PangoLogAttr> places(size_t(g_utf8_strlen(bytes.c_str(), -1)) + 1);
+  pango_get_log_attrs(bytes.c_str(), int(bytes.size()), /*level=*/-1, pango_language_get_default(), places.data(),
+                      int(places.size()));
+  if (!places.back().backspace_deletes_character) return character.size();
+  return ends_pair(character.back()) ? 2 : 1;
 }
 
 size_t TextLayout::word_edge(size_t position, int direction) const {

@@ -104,6 +104,18 @@ TEST(TextEditor, AKeyRepaintsOnlyItsParagraph) {
   EXPECT_GE(editor.take_damage().bottom(), 70);
 }
 
+TEST(TextEditor, BackspaceTakesTheLastKey) {
+  const std::pair<std::u16string_view, std::u16string_view> cases[] = {
+      {u"می\u200C", u"می"}, {u"שָ", u"ש"}, {u"ที่", u"ที"}, {u"e\u0301", u""}, {u"각", u""}, {u"👩\u200D🔧", u""}};
+  TextEditor editor;
+  for (const auto& [typed, left] : cases) {
+    set_up(editor, typed);
+    editor.key({key_end});
+    editor.key({key_back});
+    EXPECT_EQ(editor.text(), left);
+  }
+}
+
 TEST(TextEditor, TheCaretCrossesThePiecesOfAHugeParagraph) {
   TextEditor editor;
   set_up(editor, std::u16string(5000, u'x'));

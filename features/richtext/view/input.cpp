@@ -211,7 +211,12 @@ void View::erase(int direction, bool by_word) {
   if (content_->selection().empty()) {
     const bool begins_page = caret.offset == 0 && content_->format().new_page;
     if (direction < 0 && begins_page) return content_->change_format([](Format& format) { format.new_page = false; });
-    return content_->erase_to(stepped(caret, direction, by_word));
+    Place far_end = stepped(caret, direction, by_word);
+    if (direction < 0 && !by_word && far_end.paragraph == caret.paragraph) {
+      const Text text = content_->paragraphs()[caret.paragraph]->text;
+      far_end.offset = caret.offset - draw::last_key_of(text.substr(far_end.offset, caret.offset - far_end.offset));
+    }
+    return content_->erase_to(far_end);
   }
   content_->insert(Text());
 }
