@@ -97,7 +97,7 @@ class NumberMask : public EditMask {
     }
 
     // Another key than a digit or separator is typed after the others, if it counts.
-    const bool may_be_open = is_digit(last) || last == u'/' || (last == u'\'' ? first == last : separates(last));
+    const bool may_be_open = is_digit(last) || (last == u'\'' ? first == last : separates(last));
     if (!rest.empty() && !may_be_open) {
       // A point in front of a blank belongs to letters, which aren't heard: "Rs. 5", "Fr. 5".
       if (replaces_all && typed == u". ") return unheard(u"", shown, start, end);
@@ -122,8 +122,10 @@ class NumberMask : public EditMask {
     if (!replaces_all) number = parse(shown, start, end);
     number.entered = true;
     const bool ends_whole = number.at > 0 && !number.in_fraction;
-    // Many write a colon or the currency between an amount and its cents: 5:50, 5€50. A slash counts for nothing.
-    const bool is_point = ends_whole && (first == u':' || is_currency(first));
+    // Many write other signs between an amount and its cents: 5:50, 5/50, 5€50. Elsewhere a slash counts for nothing,
+    // as in the number 2027/15 of an invoice.
+    const View points = takes_fraction() ? u":/" : u":";
+    const bool is_point = ends_whole && (is_in(first, points) || is_currency(first));
     if (is_point || (number.at > 0 && first == u'/')) {
       if (rest.empty()) return unheard(typed, shown, start, end);
       return type(shown, start, end, is_point ? point_key + std::u16string(rest) : rest);
@@ -284,10 +286,11 @@ class NumberMask : public EditMask {
 
   static bool is_in(char16_t c, View text) { return text.find(c) != View::npos; }
 
+  bool takes_fraction() const { return !fixed_ || places_ > 0; }
+
   // Puts the caret behind the point. False when it is there already, or the mask has no places there.
   bool to_fraction(Number& number) const {
-    const bool has_fraction = !fixed_ || places_ > 0;
-    if (number.in_fraction || !has_fraction) return false;
+    if (number.in_fraction || !takes_fraction()) return false;
     number.point = true;
     number.in_fraction = true;
     number.at = 0;
@@ -299,11 +302,13 @@ class NumberMask : public EditMask {
   }
 
   // The keys in usual characters. The Arabic separator is the decimal point in every country, as the point of the
-  // keypad is. Japanese keyboards write a full stop and a long vowel with the keys of point and minus.
+  // keypad is, and the Arabic comma is like another one. Japanese keyboards write a full stop and a long vowel with the
+  // keys of point and minus.
   static std::u16string usual_keys(View keys) {
     std::u16string usual = usual_characters(keys);
     for (char16_t& c : usual) {
       if (c == u'\u066B' || c == u'\u3002') c = point_key;
+      if (c == u'\u060C') c = u',';
       if (c == u'\u30FC') c = u'-';
     }
     return usual;
@@ -330,7 +335,6 @@ class NumberMask : public EditMask {
     std::u16string separators;
     std::vector<std::u16string> digits;
     for (const char16_t c : keys) {
-      if (c == u'/') continue;
       if (!separates(c)) {
         digits.back() += c;
       } else if (digits.empty() || !digits.back().empty()) {
