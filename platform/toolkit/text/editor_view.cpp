@@ -421,11 +421,13 @@ std::vector<Rect> TextEditor::places(Range range) const {
     for (const draw::TextLine& line : row.layout->lines()) {
       const Rect bounds = line.bounds.moved(row.corner);
       if (!bounds.intersects(view)) continue;
-      // Of a long line, only the part in the view is looked at: finding a place takes the longer, the longer the line
-      // is.
-      const auto [from, to] = std::minmax({row.layout->position_at({-row.corner.x, line.bounds.y}),
-                                           row.layout->position_at({view.width - row.corner.x, line.bounds.y})});
-      for (size_t at = std::max(from, line.start); at < std::min(to + 1, line.end); ++at) {
+      // Finding a place takes the longer, the longer the line is. So of a very long one, only what lies between the
+      // letters at the view's edges is looked at, though others may be seen where directions mix.
+      std::pair part(line.start, line.end);
+      if (line.end - line.start > 300)
+        part = std::minmax({row.layout->position_at({-row.corner.x, line.bounds.y}),
+                            row.layout->position_at({view.width - row.corner.x, line.bounds.y})});
+      for (size_t at = std::max(part.first, line.start); at < std::min(part.second + 1, line.end); ++at) {
         const size_t position = paragraph_start + at;
         if (position < range.start || position >= range.end) continue;
         const std::vector<Rect> parts = row.layout->covering(at, at + 1);
