@@ -484,10 +484,7 @@ AccessTree::AccessTree(std::function<void(uint32_t)> press) : press_(std::move(p
   canvas_ = GTK_WIDGET(g_object_ref_sink(g_object_new(type, "visible", true, nullptr)));
 }
 
-AccessTree::~AccessTree() {
-  g_clear_object(&left_);
-  g_object_unref(canvas_);
-}
+AccessTree::~AccessTree() { g_object_unref(canvas_); }
 
 // Sets the relations between objects. The items of a tree are siblings, in the order of its rows, so a relation tells
 // under which item each of them stands. A radio button belongs to the others of its group, and is labelled by the frame
@@ -639,7 +636,9 @@ void AccessTree::tell_focus() {
     const bool in_menu = node.role.find("menu") != node.role.npos;
     if (node.focused && (!focus || in_menu)) focus = object;
   }
-  if (focus) atk_object_notify_state_change(focus, ATK_STATE_FOCUSED, true);
+  if (!focus) return;
+  if (left_) atk_object_set_parent(left_, atk_object_peek_parent(focus));
+  atk_object_notify_state_change(focus, ATK_STATE_FOCUSED, true);
 }
 
 }  // namespace kx::display

@@ -263,6 +263,9 @@ void open_window(const ClientRef& client, WindowId id, const WindowSpec& spec) {
   for (GtkIMContext* const context : {w.input, w.plain})
     gtk_im_context_set_client_window(context, gtk_widget_get_window(w.canvas));
   if (w.is_popup()) {
+    // Readers find it in its owner. If it were a window to them, they would forget where they are when it closes.
+    const Window* const owner = find_window(spec.owner);
+    if (owner) atk_object_set_parent(gtk_widget_get_accessible(w.canvas), gtk_widget_get_accessible(owner->canvas));
     map_popup(w);
   } else {
     // Or a title bar that GTK draws would look active before the window has the keyboard.

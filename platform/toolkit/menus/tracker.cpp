@@ -131,11 +131,11 @@ void MenuTracker::enter_current(size_t level) {
 
 // ---- The current item
 
-bool MenuTracker::select(size_t level, Ref<MenuItem> item, uint16_t flags) {
+bool MenuTracker::select(size_t level, Ref<MenuItem> item, uint16_t flags, bool marks) {
   if (level >= levels_.size()) return false;
   const Ref<MenuView> view = levels_[level];
   if (view->current() == item) return true;
-  view->set_current(item);
+  if (marks) view->set_current(item);
   const Ref<MenuItem> menu = view->menu();  // kept, since a script may give the bar another menu
   if (item) send_item_selected(*owner_, *menu, item, MF_HILITE | flags);
   return level < levels_.size() && levels_[level] == view;
@@ -154,13 +154,13 @@ void MenuTracker::step_in_bar(MenuView::Direction direction) {
   if (popup_was_open) enter_current(0);
 }
 
-// A person has chosen an item by Enter or its letter.
+// A person has chosen an item by Enter or its letter. It is only marked if the menu stays open, as when a script
+// disables the item just now: screen readers would hear of the mark too late, and then not know where they are.
 void MenuTracker::activate(size_t level, Ref<MenuItem> item) {
-  if (!item) return;
-  const bool still_open = select(level, item);
-  if (!still_open || !item->enabled) return;
-  if (item->has_popup()) enter_current(level);
-  else if (offers(level, *item)) finish(item);
+  if (!item || !select(level, item, /*flags=*/0, /*marks=*/false)) return;
+  if (!item->has_popup() && offers(level, *item)) return finish(item);
+  levels_[level]->set_current(item->visible ? item : nullptr);
+  enter_current(level);
 }
 
 // A person can choose the item, since it and all the menus around it are still shown and enabled.

@@ -31,7 +31,7 @@ class MenuTracker : public std::enable_shared_from_this<MenuTracker> {
   void take_input();
   void hold_mouse();
   size_t level_of(const MenuView&) const;
-  bool select(size_t level, Ref<MenuItem>, uint16_t flags = 0);  // false if the level has closed
+  bool select(size_t level, Ref<MenuItem>, uint16_t flags = 0, bool marks = true);  // false if the level has closed
   void step(size_t level, Ref<MenuItem> from, MenuView::Direction);
   void step_in_bar(MenuView::Direction);
   void activate(size_t level, Ref<MenuItem>);
