@@ -392,9 +392,20 @@ GType type_for(const AccessNode& node) {
   return plain;
 }
 
-// The drawing area's own object also answers for our objects, which are its children.
+// The drawing area's own object also answers for our objects, which are its children. It may have the focus itself, as
+// a menu in which nothing is marked yet.
+void init_root(AtkObjectClass* type) {
+  list_children(type);
+  static const auto states_of_gtk = type->ref_state_set;
+  type->ref_state_set = [](AtkObject* self) {
+    AtkStateSet* const set = states_of_gtk(self);
+    if (facts(self).node.focused) atk_state_set_add_state(set, ATK_STATE_FOCUSED);
+    return set;
+  };
+}
+
 void init_canvas(GtkWidgetClass* type) {
-  gtk_widget_class_set_accessible_type(type, derive(GTK_TYPE_WIDGET_ACCESSIBLE, "KxRoot", list_children));
+  gtk_widget_class_set_accessible_type(type, derive(GTK_TYPE_WIDGET_ACCESSIBLE, "KxRoot", init_root));
   gtk_widget_class_set_accessible_role(type, ATK_ROLE_PANEL);
 }
 
@@ -488,7 +499,7 @@ AccessTree::~AccessTree() { g_object_unref(canvas_); }
 
 // Sets the relations between objects. The items of a tree are siblings, in the order of its rows, so a relation tells
 // under which item each of them stands. A radio button belongs to the others of its group, and is labelled by the frame
-// around them.
+// around them. Readers expect such a group in GTK's order, the last one first.
 static void relate(const Objects& objects) {
   std::map<std::pair<AtkObject*, uint32_t>, Objects> groups;  // by parent, and the frame's id
   std::vector<AtkObject*> branch;                             // the tree, then the latest item of each level
@@ -507,7 +518,8 @@ static void relate(const Objects& objects) {
     // The upper item only names the items under it if all items of the tree are here.
     if (!is_long_list(facts(parent))) facts(above).relations[ATK_RELATION_NODE_PARENT_OF].push_back(object);
   }
-  for (const auto& [group, members] : groups) {
+  for (auto& [group, members] : groups) {
+    std::ranges::reverse(members);
     const auto frame = std::ranges::find_if(
         objects, [&, id = group.second](AtkObject* object) { return object && facts(object).node.id == id; });
     for (AtkObject* member : members) {
@@ -524,7 +536,9 @@ static void name_window(GtkWidget* canvas, const AccessNode& node) {
   if (!GTK_IS_WINDOW(window)) return;
   const bool pops_up = gtk_window_get_window_type(GTK_WINDOW(window)) == GTK_WINDOW_POPUP;
   AtkObject* object = gtk_widget_get_accessible(pops_up ? canvas : window);
-  name_object(object, node, std::exchange(facts(object).node, node));
+  const AccessNode old = std::exchange(facts(object).node, node);
+  name_object(object, node, old);
+  if (pops_up && node.focused != old.focused) atk_object_notify_state_change(object, ATK_STATE_FOCUSED, node.focused);
 }
 
 // A grid's editor lies in another cell in each row, also where the rows scroll under it. Without the focus it stays the

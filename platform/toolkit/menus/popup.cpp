@@ -104,6 +104,7 @@ void MenuPopup::paint_row(Canvas& canvas, const Row& row) const {
 void MenuPopup::describe(Accessible& node) const {
   node.role = "menu";
   node.name = without_mnemonic(label_of(*menu_));
+  node.focused = true;  // unless an item is the current one
   describe_rows(node);
 }
 
