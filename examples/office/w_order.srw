@@ -40,6 +40,10 @@ public function boolean save ()
       messagebox(title, "Please choose a customer.")
       return false
    end if
+   if items.find("isnull(article) and not isnull(price)", 1, items.rowcount()) > 0 then
+      messagebox(title, "Please enter the article.")
+      return false
+   end if
    f_again(head)                                    // connects again if the server was restarted
    f_again(items)
    if head.update(true, false) = 1 then             // false: remember what has changed, until all of it is stored
