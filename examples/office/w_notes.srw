@@ -66,7 +66,7 @@ type notes from n_grid within w_notes               // the row of the text that 
 end type
 
 type body from n_text within w_notes
-   x = 960; y = 32; width = 1960; height = 1180; taborder = 20; visible = false
+   x = 960; y = 32; width = 1960; height = 1180; taborder = 20; visible = false; accessiblename = "Notes"
    toolbar = true; popmenu = true; vscrollbar = true
 end type
 
