@@ -120,6 +120,7 @@ void forget_accent(const Window& w) {
 // makes of the key comes by on_commit. A key that it keeps (a dead key, Enter on a candidate) never reaches a script.
 gboolean on_key(GtkWidget*, GdkEventKey* key, Window* w) {
   const bool is_press = key->type == GDK_KEY_PRESS;
+  if (is_press) key_pressed();
   w = typed_in(w);
   look = {.is_looking = true};
   const bool kept = gtk_im_context_filter_keypress(w->typing == Typing::words ? w->input : w->plain, key);
