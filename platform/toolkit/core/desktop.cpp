@@ -328,6 +328,19 @@ void Desktop::State::withdraw(Widget& w) {
 
 // ---- Focus
 
+namespace {
+
+// With large letters, the widget that gets the focus may lie beyond an edge. But what somebody has scrolled stays when
+// a window gets its focus back, and when a timer moves it.
+void show_next_stop(const Widget& old, Widget& next) {
+  const bool is_elsewhere = !old.contains(next) && !next.contains(old);
+  const bool is_next_stop = is_elsewhere && next.top_level()->contains(old) && Work::is_asked_for(Asks::nothing);
+  const Ref<Widget> now = desktop().focus();
+  if (is_next_stop && now && next.contains(*now)) next.bring_into_sight();
+}
+
+}  // namespace
+
 void Desktop::set_focus(Widget* widget) {
   const Ref<Widget> next = widget ? widget->ref() : nullptr;
   if (next) {
@@ -386,12 +399,7 @@ void Desktop::set_focus(Widget* widget) {
   repaint_for_focus(*next, old.get());
   state_->restart_caret();
   next->send(WM_SETFOCUS, handle_of(old));
-  // With large letters it may lie beyond an edge. But what somebody has scrolled stays when a window gets its focus
-  // back, and when a timer moves it.
-  const bool is_elsewhere = old && !old->contains(*next) && !next->contains(*old);
-  const bool is_next_stop = is_elsewhere && next->top_level()->contains(*old) && Work::is_asked_for(Asks::nothing);
-  const Ref<Widget> now = focus();
-  if (is_next_stop && now && next->contains(*now)) next->bring_into_sight();
+  if (old) show_next_stop(*old, *next);
 }
 
 // ---- Modes, in which one widget has the mouse or the keys to itself

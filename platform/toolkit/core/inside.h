@@ -182,6 +182,7 @@ struct Desktop::State final : MessageSource {
   Deed last_deed;                            // what the person has done last
   void begin_deed(Asks);
   std::optional<Message> key_message(const display::Event&);
+  std::optional<Message> key_message_to(Widget&, const display::Event&, bool was_held);
   Ref<Widget> newly_typed_in(const display::Event&) const;  // the window that a key activates; null when one is active
   void activate_by_key(Widget& window, const display::Event&);  // a person types in the window, so it becomes active
   void type(Widget&, std::u16string_view, bool system, uint32_t time);

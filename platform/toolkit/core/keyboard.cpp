@@ -187,13 +187,19 @@ std::optional<Message> Desktop::State::key_message(const display::Event& event) 
   if (!target) return {};
   if (down && !event.repeated) pressed_in = target->top_level()->handle();
   if (began_elsewhere(event, *target) || (down && only_leaves_menu(event))) return {};
+  return key_message_to(*target, event, was_held);
+}
 
+std::optional<Message> Desktop::State::key_message_to(Widget& target, const display::Event& event, bool was_held) {
+  const auto code = uint8_t(event.code);
+  const bool down = event.kind == display::Event::key_down;
+  const Modifiers with = desktop.modifiers();
   const auto input = std::make_shared<Input>();
-  if (down) input->typed = typed_by(code, event.text, with);
   if (down) {
+    input->typed = typed_by(code, event.text, with);
     const bool is_letter = !input->typed.empty() && input->typed[0] > u' ';
-    if (is_letter && !event.repeated && !letters_press(*target)) note_pace(event, *target);
-    begin_deed(asked_by(code, input->typed, with, *target));
+    if (is_letter && !event.repeated && !letters_press(target)) note_pace(event, target);
+    begin_deed(asked_by(code, input->typed, with, target));
     Work::now().deed.presses_nothing = event.repeated || is_of_lost_word(event);
     if (!is_of_word(code, input->typed, with)) {
       ++word;
@@ -208,10 +214,10 @@ std::optional<Message> Desktop::State::key_message(const display::Event& event) 
     last_letter = {input->typed[0], code};
     other_letter = event.other_letter;
   }
-  if (down) type_what_waits(*target);
+  if (down) type_what_waits(target);
   const uint32_t number = key_message_number(code, down, with);
   const int32_t flags = key_flags(down, was_held, with.alt);
-  const Message message{.window = target->handle(),
+  const Message message{.window = target.handle(),
                         .message = number,
                         .wparam = code,
                         .lparam = flags,
