@@ -13,8 +13,8 @@ constexpr int32_t transparent_color = 0x20000000;  // a bit in a script's number
 // The colour for a script's number. With the bit `transparent_color`, its alpha is 0, and red, green and blue are kept.
 ui::Color FN_ResolveColor(int32_t value);
 
-// All give null for what is missing, damaged or no picture. Who hands over a FileReading can ask it later whether the
-// picture may have changed.
+// All give null for what is missing, damaged or no picture. A caller that hands over a FileReading can ask it later
+// whether the picture may have changed.
 draw::ImageRef FN_ResCreateBitmap(ObThis*, std::u16string_view name,
                                   FileReading* = nullptr);  // also stock icons, in 16 pixels
 draw::ImageRef FN_ResCreateBitmap3D(ObThis*, std::u16string_view name,

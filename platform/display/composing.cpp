@@ -45,7 +45,7 @@ struct {
   std::string text;
 } look;
 
-std::string entered;  // the method's last word, as long as the caret is behind it
+std::string entered;  // the method's last word, as long as the caret is right after it
 
 bool is_given(const Window& w) { return given.client && given.client == w.client; }
 
@@ -154,7 +154,7 @@ void on_commit(GtkIMContext*, const char* text, Window* w) {
   if (is_given(*w)) end_key_after(for_rest);
 }
 
-// How often Backspace has to be pressed behind it. Some letters with several characters, such as "ｶﾞ", take as many.
+// How often Backspace has to be pressed after it. Some letters with several characters, such as "ｶﾞ", take as many.
 size_t count_of_keys(const std::string& text) {
   std::vector<PangoLogAttr> places(size_t(g_utf8_strlen(text.c_str(), -1)) + 1);
   pango_get_log_attrs(text.c_str(), int(text.size()), /*level=*/-1, pango_language_get_default(), places.data(),

@@ -29,9 +29,9 @@ struct KeyHash {
   }
 };
 
-// Such a label runs from the left in any case, or its sign would stand behind the digits.
+// Such a label runs from the left in any case, or its sign would come after the digits.
 bool is_signed_number(std::u16string_view text) {
-  const size_t digit = text.substr(0, 3).find_first_of(u"0123456789");  // perhaps behind a currency, as in -$5
+  const size_t digit = text.substr(0, 3).find_first_of(u"0123456789");  // perhaps after a currency, as in -$5
   const bool has_sign = text.starts_with(u'-') || text.starts_with(u'+') || text.starts_with(u'\u2212');
   return has_sign && digit != text.npos && !runs_from_right(text);
 }

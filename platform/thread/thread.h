@@ -52,7 +52,7 @@ class HostLoop {
 // Also returns whenever the loop has done something.
 void wait_any(std::span<Event* const> events, std::optional<std::chrono::milliseconds> time,
               const std::shared_ptr<HostLoop>&);
-// The loop that has called this thread; null when none has. Who knows the loops of some kind says how to find them.
+// The loop that has called this thread; null when none has. Code that knows loops of some kind says how to find them.
 std::shared_ptr<HostLoop> current_host_loop();
 void set_host_loops(std::shared_ptr<HostLoop> (*current)());
 

@@ -9,9 +9,9 @@ class Widget;
 // Unless the person has asked for what happens now (platform/message/work.h), or has done nothing for five seconds, the
 // widget's window ignores all keys until there has been a second without any, or a press. False: the person has asked.
 // Called by itself for dialogs and menus, and where a press on another program has closed a list.
-// Who then presses one key again and again needn't pause: it is heard after a second or two.
-// Who has asked for one may type ahead. But if it takes longer than a second, keys from before press nothing in it, nor
-// do others within a second of the last of these.
+// People who then press one key again and again needn't pause: it is heard after a second or two.
+// Those who have asked for a dialog or menu may type ahead. But if it takes longer than a second to come, keys from
+// before press nothing in it, nor do others within a second of the last of these.
 bool wait_for_pause(Widget&);
 
 // The filter of a text that can have several lines. There Enter may be a letter, or press a button as elsewhere.

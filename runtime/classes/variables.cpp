@@ -40,7 +40,7 @@ void make_objects(ObThis* s, OB_GROUP_DATA& group, LookupEntry& variable) {
   if (n.u && !n.is_array()) return;
   variable.begun = true;  // before the constructors ask for the variable
   const WatchedPlace place(s, n);
-  if (n.u) {  // items are missing, behind one whose constructor has failed
+  if (n.u) {  // items are missing, after one whose constructor has failed
     for (uint32_t i = 0; place.exists() && n.array && i < n.array->count; ++i) ot_init_var_node(s, *n.array->at(i));
   } else {
     init_variable(s, group, variable);

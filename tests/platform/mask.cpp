@@ -346,8 +346,8 @@ TEST(EditMask, WhatIsNotShownStays) {
         << to_utf8(c.mask);
 }
 
-// Who places the caret in front of a part and types another one changes nothing else, whatever the values are. The
-// parts may follow in any order, so that 31.01. becomes 28.02. by way of 31.02.
+// Placing the caret in front of a part and typing another one changes nothing else, whatever the values are. The parts
+// may follow in any order, so that 31.01. becomes 28.02. by way of 31.02.
 TEST(EditMask, AnyPartCanBeTypedAnew) {
   constexpr std::pair<MaskType, std::u16string_view> kinds[] = {{date, u"dd.mm.yyyy"},
                                                                 {date, u"mm/dd/yyyy"},

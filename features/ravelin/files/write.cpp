@@ -157,7 +157,7 @@ void write_html(TextOutput& out, Table& table, bool headings, Encoding encoding,
       out.text += row < 0 ? u"<th" : u"<td";
       if (heading.shows_numbers) out.text += on_the_right;
       const bool is_number = heading.shows_numbers && row >= 0;
-      if (is_number && table.right_to_left) out.text += u" dir=\"ltr\"";  // else its minus would stand behind it
+      if (is_number && table.right_to_left) out.text += u" dir=\"ltr\"";  // else its minus would come after it
       out.text += u'>';
       append_lines(out.text, row < 0 ? heading.name : plain_text(table.at(row, column), heading.type.type));
       out.text += row < 0 ? u"</th>" : u"</td>";

@@ -1,6 +1,6 @@
 // Natives that read and set items and their statuses, and that type into the current item.
 //
-// Many natives stand here twice: loops call a quick form with a QuickCall (runtime/model/native.h), and whenever that
+// Many natives are here twice: loops call a quick form with a QuickCall (runtime/model/native.h), and whenever that
 // answers false, the usual form follows.
 #include <cfloat>
 #include <cmath>

@@ -87,7 +87,8 @@ Exchange::Row read_known(BlobReader& in, std::span<const int> order) {
 
 namespace {
 
-// Who reads the state is another store from then on, so this one is an ancestor. If no row has its name, it isn't kept.
+// A store that reads this state counts as another one from then on, so this one is its ancestor. If no row has its
+// name, it isn't kept.
 void write_exchange(BlobWriter& out, const Rows& rows) {
   const Exchange& exchange = rows.exchange;
   std::vector<Exchange::Name> ancestors = exchange.ancestors;

@@ -293,7 +293,7 @@ void Editor::remember(Step step) {
   set_undo_depth(undo_depth_);  // forgets the oldest step, if there are too many now
 }
 
-// Who enters again what was selected has nothing to take back. True: the last step was such a one.
+// If somebody enters again what was selected, there is nothing to take back. True: the last step was such a one.
 bool Editor::drop_idle_step() {
   const Step& step = undo_.back();
   const Paragraphs& all = document_.bands[step.band];

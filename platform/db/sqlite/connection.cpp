@@ -168,8 +168,8 @@ int SqliteConnection::wait_for_others(void* connection, int times) {
   return 1;
 }
 
-// Who writes in one transaction after another leaves the file free for microseconds only, in which nobody else would
-// find it so. Thus he lets go of it for a moment ten times a second.
+// Between one transaction and the next, the file is free for microseconds only, in which nobody else would find it so.
+// A program that writes all the time therefore lets go of the file for a moment ten times a second.
 void SqliteConnection::let_others_write() {
   constexpr auto moment = std::chrono::milliseconds(2);
   const auto now = Clock::now();

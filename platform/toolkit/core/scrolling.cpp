@@ -1,4 +1,4 @@
-// The scroll bars at a widget's edges.
+// The scroll bars at a widget's edges, and scrolling a widget into sight.
 #include "platform/toolkit/core/inside.h"
 
 namespace kx::ui {
@@ -13,7 +13,7 @@ int32_t position_showing(int32_t start, int32_t length, int32_t room, int32_t wa
   return std::clamp(wanted, first, last);
 }
 
-// Where the lines begin that people read: their labels stand there.
+// Where the lines begin that people read: their labels are there.
 int32_t reading_start(const Widget& w, Axis axis) {
   if (axis == Axis::vertical || !w.right_to_left()) return 0;
   int32_t end = 0;

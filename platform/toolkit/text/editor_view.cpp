@@ -309,7 +309,7 @@ void TextEditor::reveal_across() {
   const std::u16string_view text = std::u16string_view(text_).substr(paragraph.start, paragraph.size);
   const bool writes = typing_ || own == paragraph.size;
   if (writes && own > 0 && !composes && std::ranges::any_of(text, runs_back)) {
-    // Words that run the other way lie beyond the caret behind them. They are shown if there is room.
+    // If the caret is at the end of words that run the other way, these lie beyond it. They are shown if there is room.
     size_t words = own;
     while (words > 0 && (text[words - 1] == u' ' || runs_back(text[words - 1]))) --words;
     int32_t far = x;
@@ -317,7 +317,7 @@ void TextEditor::reveal_across() {
       far = options_.right_to_left ? std::min(far, start + part.x) : std::max(far, start + part.right());
     if (std::abs(far - x) < width) show(far, far);
     // The letter that has just been typed may lie on either side.
-    for (const Rect& last : layout(index)->covering(own - 1, own)) show(start + last.x, start + last.right());
+    for (const Rect& part : layout(index)->covering(own - 1, own)) show(start + part.x, start + part.right());
   }
   show(x, x);
   if (composes) return;
@@ -414,6 +414,7 @@ std::vector<Rect> TextEditor::covering(Range range) const {
 }
 
 std::vector<Rect> TextEditor::places(Range range) const {
+  constexpr uint32_t very_long = 300;  // characters of a line
   std::vector<Rect> all(range.size());
   const Rect view{0, 0, options_.view.width, options_.view.height};
   for (const Row& row : rows()) {
@@ -424,7 +425,7 @@ std::vector<Rect> TextEditor::places(Range range) const {
       // Finding a place takes the longer, the longer the line is. So of a very long one, only what lies between the
       // letters at the view's edges is looked at, though others may be seen where directions mix.
       std::pair part(line.start, line.end);
-      if (line.end - line.start > 300)
+      if (line.end - line.start > very_long)
         part = std::minmax({row.layout->position_at({-row.corner.x, line.bounds.y}),
                             row.layout->position_at({view.width - row.corner.x, line.bounds.y})});
       for (size_t at = std::max(part.first, line.start); at < std::min(part.second + 1, line.end); ++at) {

@@ -62,8 +62,8 @@ std::u16string task_name(const DecodedRoutine* script) {
 
 }  // namespace
 
-// ---- Steps. The session's thread begins and ends them without a lock. Who looks at them from another thread sets
-// `watched_` before, and holds the session's lock.
+// ---- Steps. The session's thread begins and ends them without a lock. To look at them from another thread, set
+// `watched_` before, and hold the session's lock.
 
 SessionStep::SessionStep(ObThis* s)
     : s_(s), is_seen_(!nesting_level(s)), is_script_(false),

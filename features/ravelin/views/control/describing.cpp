@@ -132,7 +132,7 @@ void Viewer::on_invoke(uint16_t part) {
     }
   }
   const ui::Aim aim = middle ? aim_at(*middle) : ui::Aim();
-  const Ref<Widget> keep = ref();  // the focus and each click run scripts, which may change the rows or close the window
+  const Ref<Widget> keep = ref();  // the focus and clicks run scripts, which may change the rows or close the window
   focus();
   for (const auto action : {ui::Mouse::down, ui::Mouse::up})
     if (middle && !ended()) on_mouse({.action = action, .button = ui::Mouse::left, .at = *middle, .aim = aim});

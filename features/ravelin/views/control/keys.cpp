@@ -282,7 +282,7 @@ bool Viewer::editor_wants(Key key) const {
   return editor_ && work_.wants(*editor_, key, /*is_changed=*/store_->has_pending_text());
 }
 
-// Who has selected several rows and presses Delete means these, and not the value of the current item.
+// People who have selected several rows and press Delete mean these, and not the value of the current item.
 bool Viewer::means_rows(Key key) const {
   const bool deletes = key.code == ui::key_delete || key.code == ui::key_back || key == Key{'X', {.control = true}};
   if (!deletes || !rows_chosen_ || !store_->definition().root().on(u"selected.mouse")) return false;
