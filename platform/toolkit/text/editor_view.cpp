@@ -458,8 +458,10 @@ void TextEditor::paint_row(Canvas& canvas, const Row& row, const Colors& colors)
     const size_t start = composed_at();
     for (const Rect& part : row.layout->covering(start + composition_.marked_start, start + composition_.marked_end))
       canvas.fill(part.moved(row.corner), colors.marked);
-    for (Rect part : row.layout->covering(start, start + composition().size()))
-      canvas.fill(part.moved(row.corner).cut_bottom(1), colors.text);
+    // Letters of another font may need more height than the field has.
+    const Rect view{0, 0, options_.view.width, options_.view.height};
+    for (const Rect& part : row.layout->covering(start, start + composition().size()))
+      canvas.fill(part.moved(row.corner).intersection(view).cut_bottom(1), colors.text);
   }
   if (!shows_selection || !all_selected) canvas.text(*row.layout, row.corner, colors.text);
   if (!shows_selection) return;
