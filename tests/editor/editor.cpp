@@ -94,6 +94,18 @@ TEST(TextEditor, ALongLineShowsItsBeginningAndWhatIsTyped) {
   }
 }
 
+// An input method has the caret before the part that it converts. It needn't scroll to show the end of that.
+TEST(TextEditor, APartThatIsConvertedIsInSight) {
+  const std::u16string words = u"one two three four five";
+  TextEditor editor;
+  editor.configure({.view = {100, 18}});
+  editor.compose({.text = words, .caret = 14, .marked_start = 14, .marked_end = words.size()});
+  const Rect before = editor.caret();
+  editor.compose({.text = words, .caret = words.size()});
+  editor.compose({.text = words, .caret = 14});
+  EXPECT_EQ(editor.caret(), before);
+}
+
 TEST(TextEditor, AKeyRepaintsOnlyItsParagraph) {
   TextEditor editor;
   set_up(editor, u"a\nb\nc\nd");

@@ -319,8 +319,17 @@ void TextEditor::reveal_across() {
     // The letter that has just been typed may lie on either side.
     for (const Rect& part : layout(index)->covering(own - 1, own)) show(start + part.x, start + part.right());
   }
+  if (composes) {
+    // While a long word is converted, the caret is before the part whose turn it is.
+    int32_t end = x;
+    for (const Row& row : rows()) {
+      if (row.paragraph != index) continue;
+      for (const Rect& part : row.layout->covering(composed_at() + row.marked.start, composed_at() + row.marked.end))
+        end = std::max(end, part.right() + row.corner.x + left_);
+    }
+    return show(x, end);
+  }
   show(x, x);
-  if (composes) return;
 
   // The view may reach beyond the end of a line to show longer ones, but only if the line runs as they do.
   const int32_t before = options_.right_to_left ? paragraph.width - paragraph.beginning : paragraph.beginning;
