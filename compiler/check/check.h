@@ -70,7 +70,7 @@ class Checker {
   Type arithmetic(Expr& e, const Type& a, const Type& b);
   Type logic(Expr& e, const Type& a, const Type& b);
   bool comparable(const Type& a, const Type& b, bool order);  // `order`: with < or >, not only with =
-  // These two report an error. mismatch(): an operator can't join its operands. no_object(): a dot stands behind
+  // These two report an error. mismatch(): an operator can't join its operands. no_object(): a dot stands after
   // something that has no members.
   Type mismatch(Expr& e, const Type& a, const Type& b);
   Type no_object(const Expr& e, const Type& given, const char16_t* members);

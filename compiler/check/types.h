@@ -14,7 +14,7 @@ constexpr uint16_t type_unknown = 0x3FFF;
 struct Type {
   uint16_t id = type_void;    // the code of a simple type, or a class's number in the group that declares the class
   uint16_t group = no_group;  // of a class: the group that declares it
-  uint8_t places = 31;  // of a decimal: digits behind the point, 31 for any number. Of a blob: 1 if its length is fixed
+  uint8_t places = 31;  // of a decimal: digits after the point, 31 for any number. Of a blob: 1 if its length is fixed
   uint16_t size = 0;    // of a blob of fixed length
   bool is_array = false;
   bool enumerated = false;

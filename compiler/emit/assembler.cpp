@@ -45,7 +45,7 @@ void PCode::write(std::span<const uint16_t> words) {
   deepest_ = std::max(deepest_, depth_);
 }
 
-// The words behind the opcode are the targets, which finish() fills in.
+// The words after the opcode are the targets, which finish() fills in.
 void PCode::jump(Opcode op, Label to, Label second) {
   jumps_.push_back({uint32_t(code_.size() + 1), to.id});
   if (second.id < 0) {

@@ -1,6 +1,6 @@
 // The code of embedded SQL: host variables, the transaction, and the record with the statement's text.
 //
-// Host variables are those that a statement names with a colon: inputs, and behind `into` outputs. A dynamic statement
+// Host variables are those that a statement names with a colon: inputs, and after `into` outputs. A dynamic statement
 // gets its text when the script runs, from a staging area, which is an object such as sqlsa.
 #include "compiler/emit/emit.h"
 #include "compiler/parse/parser.h"
@@ -216,7 +216,7 @@ void CodeWriter::push_transaction_or_staging(const SqlStatement& s, const Cursor
 }
 
 // Opens a cursor or executes a procedure. The inputs come from the declaration or, if the declaration is dynamic, from
-// the variables behind `using`.
+// the variables after `using`.
 void CodeWriter::sql_open(SqlStatement& s, const Cursor& cursor) {
   const bool procedure = cursor.declaration->kind == SqlStatement::declare_procedure;
   const bool executes = s.kind == SqlStatement::execute;
@@ -380,7 +380,7 @@ void CodeWriter::take_received() {
   received_.clear();
 }
 
-// Pushes the variables behind `into` as references, each followed by its indicator, if it has one: an integer that
+// Pushes the variables after `into` as references, each followed by its indicator, if it has one: an integer that
 // tells whether the value is null. Answers how many references there are.
 uint16_t CodeWriter::push_outputs(std::span<HostVariable> outputs, SqlRecord& record) {
   bool fine = true;

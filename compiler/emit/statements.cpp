@@ -194,8 +194,8 @@ void CodeWriter::destroy(Destroy& s) {
   code_.add(SM_DESTROY);
 }
 
-// The variable of a clause, which is known in that clause only. Clauses behind each other share one if they use the
-// same name for the same class. But a variable that is known around the clause keeps its value.
+// The variable of a clause, which is known in that clause only. Clauses that follow each other share one if they use
+// the same name for the same class. But a variable that is known around the clause keeps its value.
 uint16_t CodeWriter::caught_variable(Name name, const Type& type) {
   const bool hides_another = check_.find_local(name);
   for (const Local& old : caught_) {
@@ -361,7 +361,7 @@ void CodeWriter::push_test(Expr& left, Act act, Expr& right) {
   code_.add(opcode(act, right.type.id));
 }
 
-// A call that answers the last value as a whole number which the variable can hold: the first one behind it, if it has
+// A call that answers the last value as a whole number which the variable can hold: the first one after it, if it has
 // a fraction. The answer is null if the loop has no round, and an error is raised if the variable can't get there.
 // `down` says whether the loop counts down.
 Expr* CodeWriter::last_of_loop(Expr& last, int64_t least, int64_t most, Expr& down) {
@@ -583,7 +583,7 @@ void CodeWriter::measure(ForLoop& s, const Type& range, const LoopScope& loop) {
 // Writes the statements of a `for` loop, and answers where they begin.
 PCode::Label CodeWriter::start_body(ForLoop& s, const LoopScope& loop) {
   held_.clear();  // what the loop holds are numbers, and the body's first statement mustn't empty them
-  // A finally part goes on behind the loop when something has failed before the first round. The way there is the one
+  // A finally part goes on after the loop when something has failed before the first round. The way there is the one
   // of conditions that don't hold, so there has to be one. It costs nothing when the script runs.
   code_.add(SM_PUSH_CONST_BOOL, true);
   code_.jump(SM_JUMPFALSE, loop.out);

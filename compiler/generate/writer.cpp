@@ -176,7 +176,7 @@ void ModuleWriter::add(const DecodedRoutine& routine) {
     ++slot;
     const std::string at = std::to_string(slot);
     // VARIABLE has the variable's first value as two words. A value that differs between processes is copied from the
-    // routine by COPIED: the list there begins behind the parameters, so COPIED has to know how many there are.
+    // routine by COPIED: the list there begins after the parameters, so COPIED has to know how many there are.
     if (variable.copied) out += "  COPIED(" + at + ", " + std::to_string(parts.parameters) + ")\n";
     else
       out += "  VARIABLE(" + at + ", " + std::to_string(variable.word) + "u, " + std::to_string(variable.meta) + "u)\n";

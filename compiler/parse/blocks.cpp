@@ -33,7 +33,7 @@ bool has_access(const Opening& s) { return s.is(0, u"public") || s.is(0, u"priva
 
 // The block that a statement opens; false when it opens none.
 bool opens(const Opening& s, SourceBlock& b) {
-  constexpr int no_name = 9;  // behind all words
+  constexpr int no_name = 9;  // after all words
   const auto named = [&](SourceKind kind, int name) {
     b.kind = kind;
     b.name = name < s.count && s.words[name].name ? s.words[name].name->text : u"";
@@ -160,7 +160,7 @@ class Splitter {
     if (kind != SourceKind::type && kind != SourceKind::variables && kind != SourceKind::forward) block_.owner = owner_;
   }
 
-  // The blank line behind a block belongs to no block.
+  // The blank line after a block belongs to no block.
   void close(uint32_t stop, uint32_t last_line) {
     block_.start = start_;
     block_.first_line = first_line_;
@@ -198,7 +198,7 @@ class Splitter {
     close(uint32_t(stop), last_line);
   }
 
-  // Text behind the last block becomes a part of it.
+  // Text after the last block becomes a part of it.
   void reopen() {
     block_ = std::move(blocks_.back());
     blocks_.pop_back();
@@ -225,7 +225,7 @@ std::vector<SourceBlock> scn_source(std::u16string_view text) { return Splitter(
 
 bool cm_is_word_reserved(std::u16string_view word) { return is_keyword(NameTable().name_of(word)->kind); }
 
-// Each file begins behind a line of the form -- NAME.EXTENSION --.
+// Each file begins after a line of the form -- NAME.EXTENSION --.
 std::vector<BundleFile> split_bundle_text(std::u16string_view text) {
   std::vector<BundleFile> files;
   size_t begin = 0;

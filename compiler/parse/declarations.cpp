@@ -168,7 +168,7 @@ void Parser::read_end(const char16_t* word, uint32_t line) {
   if (!at(Tok::end)) report_stray_text();
 }
 
-// A section of variables. Words such as `private:` hold for the lines behind them.
+// A section of variables. Words such as `private:` hold for the lines after them.
 std::span<Variable> Parser::variables() {
   std::vector<Variable> list;
   if (!skip_to_line_with({u"variables"})) return {};

@@ -137,7 +137,7 @@ Expr* Parser::power() {
   return e;
 }
 
-// A value, a name or something in brackets, with the fields, calls and subscripts behind it.
+// A value, a name or something in brackets, with the fields, calls and subscripts after it.
 Expr* Parser::operand() {
   Place p = place();
   switch (look().kind) {
@@ -308,7 +308,7 @@ Expr* Parser::literal() {
   return e;
 }
 
-// A variable, field or item behind the ':' of a host variable. It ends at the first blank outside of brackets, since
+// A variable, field or item after the ':' of a host variable. It ends at the first blank outside of brackets, since
 // text for the database may follow.
 Expr* Parser::reference() {
   if (!at(Tok::name) && !at(Tok::kw_this) && !at(Tok::kw_parent)) expected(u"the name of a variable after ':'");

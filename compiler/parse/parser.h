@@ -31,7 +31,7 @@ class Parser {
   struct Stop {};  // thrown after an error, caught where reading can go on
   // A block that has no end yet.
   struct Open {
-    const char16_t* word;  // behind its `end`
+    const char16_t* word;  // after its `end`
     uint32_t line;
   };
   // Counts how deeply the text is nested, and stops before the stack is used up.
@@ -100,7 +100,7 @@ class Parser {
   Statement* declaration();
   Statement* if_statement();
   bool if_in_one_line(IfStatement&);
-  bool is_block();  // whether the `if` of this line has an `end if`, in spite of what stands behind `then`
+  bool is_block();  // whether the `if` of this line has an `end if`, in spite of what stands after `then`
   Statement* while_loop();
   Statement* for_loop();
   Statement* try_statement();
@@ -124,7 +124,7 @@ class Parser {
   void variable_list(std::vector<Variable>& list, const Variable& modifiers);
   bool field_modifier(Variable& modifiers);
   bool declared_statement(Variable& cursor);  // `declare NAME cursor ...` among fields and variables
-  // `section` has what the last line such as `private:` says of the fields behind it.
+  // `section` has what the last line such as `private:` says of the fields after it.
   void type_line(TypeDeclaration& type, Variable& section, std::vector<Variable>&, std::vector<Property>&,
                  std::vector<Prototype>&, std::vector<WrittenEnumItem>&);
   Prototype event_line();

@@ -56,7 +56,7 @@ struct Token {
   uint32_t at = 0, length = 0;                   // characters from the start of the text
   Name name = nullptr;                           // of names and keywords
   const char16_t* problem = nullptr;             // of errors
-  uint32_t stop() const { return at + length; }  // behind its last character
+  uint32_t stop() const { return at + length; }  // after its last character
 };
 
 bool is_line_blank(char16_t c);  // a blank within a line

@@ -70,7 +70,7 @@ class SqlReader {
   std::u16string_view text_;
   uint32_t at_ = 0;
   uint32_t line_ = 1;
-  Place select_;                   // the last outermost `select` behind the first word
+  Place select_;                   // the last outermost `select` after the first word
   Place block_;                    // the first line that begins like a block of the script
   int depth_ = 0;                  // of round brackets
   int cases_ = 0;                  // that have no `end` yet
@@ -118,7 +118,7 @@ void SqlReader::read() {
   to_words();
 }
 
-// Leaves `at_` behind the ';'.
+// Leaves `at_` after the ';'.
 void SqlReader::statement() {
   // clang-format off
   static const struct { const char16_t* word; Kind kind; bool is_text = false; } words[] = {
@@ -323,7 +323,7 @@ bool SqlReader::begins_next(std::u16string_view word) const {
       u"declare * procedure", u"open * ;", u"execute * ;", u"execute immediate", u"fetch * into", u"fetch * * into",
       u"fetch * ;", u"close * ;", u"prepare * from", u"describe * into", u"end if", u"end while", u"end for",
       u"end try", u"end function", u"end subroutine", u"end event"};
-  // Behind these, a table or column follows, which may be called `open`: order by open desc;
+  // After these, a table or column follows, which may be called `open`: order by open desc;
   static constexpr std::u16string_view openers[] = {
       u"and", u"as", u"by", u"distinct", u"for", u"from", u"join", u"not", u"of", u"on", u"or", u"select", u"where"};
   // clang-format on
@@ -370,7 +370,7 @@ void SqlReader::missing_end(Place next) {
 }
 
 // Copies a text in quotes. A doubled quote ends one text and begins the next one. With `escapes`, a doubled quote is a
-// part of the text, and so is a quote behind a backslash.
+// part of the text, and so is a quote after a backslash.
 void SqlReader::quoted(bool escapes) {
   const char16_t quote = look();
   size_t stop = at_ + 1;
@@ -426,7 +426,7 @@ void SqlReader::word() {
   at_ += uint32_t(word.size());
 }
 
-// Reads `using T;`, where T may be a.b[i].c. Anything else behind `using` belongs to the text for the database.
+// Reads `using T;`, where T may be a.b[i].c. Anything else after `using` belongs to the text for the database.
 bool SqlReader::take_transaction(size_t using_length) {
   to_words(using_length);
   bool name_due = true;
@@ -448,7 +448,7 @@ bool SqlReader::take_transaction(size_t using_length) {
   return true;
 }
 
-// Looks behind `current` for the cursor's name, in: where current of NAME. The words stay in the database's text.
+// Looks after `current` for the cursor's name, in: where current of NAME. The words stay in the database's text.
 void SqlReader::current_of(size_t current_length) {
   to_words(current_length);
   if (p_.accept_word(u"of")) s_.cursor = p_.look().name;

@@ -62,7 +62,7 @@ bool Parser::ends_body() {
       case Tok::kw_catch:
       case Tok::kw_finally: errors_.add(line, u"%s without a 'try' before it", found()); break;
       case Tok::kw_end:
-        if (!open_.empty()) return true;  // close_block() reports the wrong word behind this `end`
+        if (!open_.empty()) return true;  // close_block() reports the wrong word after this `end`
         errors_.add(line, u"there is nothing for %s to end", found_end());
         break;
       default: return false;
@@ -161,7 +161,7 @@ bool Parser::is_block() {
   ptrdiff_t to_close = std::ranges::count_if(open_, is_if);
   Scanner scanner = scanner_;
   scanner.move_to(look().at, look().line);
-  bool in_if = false;  // behind an `if`, not an `elseif`
+  bool in_if = false;  // after an `if`, not an `elseif`
   for (Token before, t = scanner.next(); t.kind != Tok::end && to_close >= 0; before = t, t = scanner.next()) {
     const bool ends_line = t.kind == Tok::line_end || t.kind == Tok::semicolon;
     if (before.kind == Tok::kw_then && ends_line && in_if) ++to_close;
@@ -306,7 +306,7 @@ Statement* Parser::try_statement() {
   return s;
 }
 
-// A statement that can stand behind `then` in the same line.
+// A statement that can stand after `then` in the same line.
 Statement* Parser::simple_statement() {
   const uint32_t line = look().line;
   switch (look().kind) {
@@ -408,7 +408,7 @@ Statement* Parser::declaration() {
   return s;
 }
 
-// Assignments and calls begin with an operand; the sign behind the operand tells which of the two it is.
+// Assignments and calls begin with an operand; the sign after the operand tells which of the two it is.
 Statement* Parser::assignment_or_call() {
   const uint32_t line = look().line;
   uint8_t flags = 0;

@@ -182,7 +182,7 @@ struct SqlStatement {
   std::span<HostVariable> inputs;
   std::span<HostVariable> outputs;
   Expr* transaction = nullptr;  // using T; null is sqlca
-  Name cursor = nullptr;        // the cursor or procedure that is named, also behind `where current of`
+  Name cursor = nullptr;        // the cursor or procedure that is named, also after `where current of`
   Expr* staging = nullptr;      // sqlsa or the like, with the text of a statement that is only known at run time
   Expr* descriptor = nullptr;   // using descriptor sqlda, into sqlda
   Expr* source = nullptr;       // the text of prepare and execute immediate

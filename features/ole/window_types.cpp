@@ -77,7 +77,7 @@ constexpr FUNCDESC rich_text[] = {
 // The interface that a component has, by its place in `window_types`
 constexpr IMPLDESC of_windows[] = {{0, IMPLTYPEFLAG_FDEFAULT}}, of_grid[] = {{1, IMPLTYPEFLAG_FDEFAULT}},
     of_rich_text[] = {{2, IMPLTYPEFLAG_FDEFAULT}};
-// Name, text for people, id, kind, flags; then, each behind their number, the functions, the variables, and the interfaces
+// Name, text for people, id, kind, flags; then, each after their number, the functions, the variables, and the interfaces
 // that a component has or an interface builds on
 constexpr TYPEATTR window_types[] = {
     {u"IWindows", u"", KX_GUID(0x134), TKIND_DISPATCH, 0, std::size(windows), windows, 0, nullptr, 1, on_dispatch},

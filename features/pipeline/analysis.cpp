@@ -15,7 +15,7 @@ bool is_any(const db::Token& token, std::initializer_list<std::u16string_view> w
   return std::ranges::any_of(words, [&](std::u16string_view word) { return token.is(word); });
 }
 
-// The name that begins with this token, with all its parts, as in owner.table. Afterwards `token` is the one behind the
+// The name that begins with this token, with all its parts, as in owner.table. Afterwards `token` is the one after the
 // name.
 std::u16string take_name(db::Tokens& tokens, db::Token& token) {
   std::u16string name(token.text);
@@ -26,7 +26,7 @@ std::u16string take_name(db::Tokens& tokens, db::Token& token) {
   return name;
 }
 
-// The tables behind FROM and JOIN, as they are written; those of subqueries aren't among them.
+// The tables after FROM and JOIN, as they are written; those of subqueries aren't among them.
 std::vector<std::u16string> tables_of(db::Connection& connection, std::u16string_view statement) {
   std::vector<std::u16string> tables;
   db::Tokens tokens(statement, connection.syntax(statement));

@@ -11,14 +11,14 @@
 namespace kx::pipeline {
 
 constexpr size_t most_columns = 678;     // of the source and of the destination
-constexpr size_t longest_key_stem = 29;  // "_x" may come behind, and a key's name has at most 31 characters
+constexpr size_t longest_key_stem = 29;  // "_x" may come after, and a key's name has at most 31 characters
 
 // What becomes of the destination's table: it is made, made anew, emptied, added to, or changed by its key.
 enum class Mode { create, replace, refresh, append, update };
 enum class Nulls { unsaid, allowed, refused };
 
 struct Column {
-  std::u16string name;    // as it is written, perhaps in delimiters or behind the name of its table
+  std::u16string name;    // as it is written, perhaps in delimiters or after the name of its table
   std::u16string dbtype;  // such as "decimal(10,2)"
   db::Type type = db::Type::none;
   bool key = false;

@@ -30,7 +30,7 @@ class ErrorGrid final : public ErrorRows {
   }
 
   int32_t append(const std::vector<Cell>& cells) override {
-    const int32_t row = grid_->insert_row(/*before=*/0);  // behind all others
+    const int32_t row = grid_->insert_row(/*before=*/0);  // after all others
     if (row < 1) return 0;
     int column = 1;
     for (const Cell& cell : cells) {
@@ -62,7 +62,7 @@ class ErrorGrid final : public ErrorRows {
 
 }  // namespace
 
-// Makes a grid (processing=1) with the message in front, which can only be read, and the columns behind it. Columns
+// Makes a grid (processing=1) with the message in front, which can only be read, and the columns after it. Columns
 // have no size: it may be just for its length that a text was refused. Widths are in thousandths of an inch (units=2),
 // and only columns with background.mode=0 have a colour of their own.
 std::unique_ptr<ErrorRows> make_error_grid(ObThis* s, OB_OBJECT_BASE* object,

@@ -113,7 +113,7 @@ class Work {
   void commit();
   void roll_back();     // also takes back the count of what hasn't arrived
   void restore_mode();  // begins a transaction again, unless the destination has autocommit
-  // Runs `rows`, which moves the rows and answers false when it was cancelled. The host gets a notice before and behind
+  // Runs `rows`, which moves the rows and answers false when it was cancelled. The host gets a notice before and after
   // it.
   void transfer(const std::function<bool()>& rows);
 

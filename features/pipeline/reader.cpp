@@ -227,7 +227,7 @@ Parameter Reader::parameter() {
   const auto* found = std::ranges::find_if(parameter_words, [&](auto word) { return same_name(word, type); });
   if (found == std::end(parameter_words)) fail(u"the type of an argument is expected right after the comma");
   at_ = end + 1;
-  // Single values have odd codes, and the code of an array comes right behind that of its items.
+  // Single values have odd codes, and the code of an array comes right after that of its items.
   const auto code = int(found - parameter_words) + 1;
   const bool is_array = code % 2 == 0;
   return {.name = std::u16string(name), .kind = Parameter::Kind(is_array ? code - 1 : code), .array = is_array};

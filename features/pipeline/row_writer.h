@@ -71,7 +71,7 @@ class RowWriter {
 
   const std::u16string table_;
   const bool updates_;
-  const size_t columns_;       // of the destination in the definition; the targets behind them are blobs
+  const size_t columns_;       // of the destination in the definition; the targets after them are blobs
   const bool keeps_decimals_;  // as the function of that name says of the destination
   const bool keeps_texts_;     // also among blobs
   Clocks clocks_;              // of the destination

@@ -57,7 +57,7 @@ class Run : Work {
   // Where the new table is filled, since an old one stays until then. None when no table is replaced.
   std::optional<Place> beside_;
   std::optional<RowWriter> writer_;
-  std::vector<db::Value> batch_;       // rows of the source, one behind the other
+  std::vector<db::Value> batch_;       // rows of the source, one after the other
   size_t count_ = 0;                   // of the rows in the batch
   std::vector<bool> decimals_;         // by column of the source: the decimals in it are fetched as texts
   std::vector<std::u16string> texts_;  // the texts in the batch, since fetched texts only last until the next row

@@ -35,7 +35,7 @@ inline Name column_name(const Column& column) { return split_name(column.name, c
 // The name as a definition has it, with delimiters if it would else be read as another one.
 std::u16string written_name(db::Connection&, std::u16string_view stored);
 
-// While a pipeline works, a new table and its key can have other names: those that they will get, behind these words.
+// While a pipeline works, a new table and its key can have other names: those that they will get, after these words.
 constexpr std::u16string_view new_table_prefix = u"kx_new_";
 constexpr std::u16string_view new_key_prefix = u"kx_key_";
 std::u16string working_name(std::u16string_view prefix, std::u16string_view name);

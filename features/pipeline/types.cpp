@@ -57,7 +57,7 @@ const db::TypeEntry* entry_named(const Entries& entries, std::u16string_view dbt
   return nullptr;
 }
 
-// Reads the number behind a sign. In "decimal(10,2)", 10 stands behind the bracket and 2 behind the comma.
+// Reads the number after a sign. In "decimal(10,2)", 10 stands after the bracket and 2 after the comma.
 int32_t number_after(std::u16string_view text, char16_t sign) {
   const size_t at = text.find(sign);
   if (at == text.npos) return 0;

@@ -41,7 +41,7 @@ std::u16string decoded(std::string_view bytes) {
   return from_code_page(bytes, 1252);
 }
 
-// The text as bytes, behind the encoding's byte order mark. Nothing when the encoding lacks one of the characters.
+// The text as bytes, after the encoding's byte order mark. Nothing when the encoding lacks one of the characters.
 std::optional<std::string> encoded(const std::u16string& text, Encoding encoding) {
   constexpr std::string_view marks[] = {"", "\xFF\xFE", "\xEF\xBB\xBF", "\xFE\xFF"};  // in the order of Encoding
   const std::optional<std::string> bytes = encode(text, encoding);

@@ -141,7 +141,7 @@ class Letters : public ravelin::Pages {
   }
   int32_t page_of(int32_t row) override {
     count_pages();
-    // Rows that don't exist count as the first or last one. Behind the last row's entry there is one more.
+    // Rows that don't exist count as the first or last one. After the last row's entry there is one more.
     return first_pages_[size_t(std::clamp(row - 1, 0, int32_t(first_pages_.size()) - 2))];
   }
   int32_t page_of(const Block&, int32_t row) override { return page_of(row); }
@@ -189,7 +189,7 @@ class Letters : public ravelin::Pages {
 
   Store& store_;
   std::shared_ptr<print::Job> job_;                       // while print() runs
-  std::vector<int32_t> first_pages_{1, 2};                // of each row, and the page behind the last row
+  std::vector<int32_t> first_pages_{1, 2};                // of each row, and the page after the last row
   std::tuple<uint64_t, uint64_t, print::Paper> counted_;  // the data, text and paper for which they were counted
   ravelin::Term term_;
   uint64_t edition_ = 0;  // grows whenever they are counted

@@ -53,7 +53,7 @@ struct MessageRow {
   bool colors = false;  // it sets a colour, and runs again when the desktop has new ones
 };
 
-// What the letter behind "&" in the widget's text does.
+// What the letter after "&" in the widget's text does.
 enum class Mnemonic : uint8_t { none, focuses, clicks };
 
 // The description of a built-in class. A class also has the rows of its base. The base's fields are applied first, but

@@ -36,7 +36,7 @@ std::u16string read_text(const std::string& path) {
   return text;
 }
 
-// The components that a window shows are stored in one file, one behind the other, each after its size.
+// The components that a window shows are stored in one file, one after the other, each after its size.
 bool holds_components(std::string_view bytes) {
   while (bytes.size() >= sizeof(uint32_t)) {
     uint32_t size;

@@ -132,7 +132,7 @@ int serve_command(Words words) {
   constexpr uint32_t patience = 5000;  // milliseconds without anybody who holds an object
   constexpr uint32_t step = 100;       // how many milliseconds each wait for calls lasts
   const bool running = words.size() == 2 && !std::strcmp(words[0], "--running");
-  // A single word is a class. If it looks like an address (HOST:PORT or PORT), the words behind the address were
+  // A single word is a class. If it looks like an address (HOST:PORT or PORT), the words after the address were
   // forgotten.
   const bool is_address = words.size() == 1 && (std::strchr(words[0], ':') || std::isdigit(uint8_t(*words[0])));
   if (is_address || (words.size() > 1 && !running)) return serve_application(words);

@@ -64,7 +64,7 @@ class Faces {
     }
 
     // Clients also need the types that its own functions and events take, return and throw. The slots of these
-    // functions and events stand behind the slots of the ancestor.
+    // functions and events stand after the slots of the ancestor.
     for (size_t slot = ancestor.entry->vtable.size(); slot < type.entry->vtable.size(); ++slot) {
       const std::optional<PrototypeInfo> prototype = ob_get_proto_info(s_, type, uint16_t(slot));
       if (!prototype) continue;

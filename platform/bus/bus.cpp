@@ -112,7 +112,7 @@ void send_rest() {
     sd_bus_flush(bus);
     sent->set();
   };
-  post([finish](sd_bus*) { post(finish); });  // behind an answer that the bus's thread itself is just posting
+  post([finish](sd_bus*) { post(finish); });  // after an answer that the bus's thread itself is just posting
   if (available()) sent->wait(std::chrono::seconds(1));
 }
 

@@ -368,7 +368,7 @@ std::optional<DateTime> from_ole_date(double date) {
 
 using namespace kx::com;
 
-// In front of a text stand four bytes with its length in bytes, and behind it a zero of two bytes.
+// In front of a text stand four bytes with its length in bytes, and after it a zero of two bytes.
 BSTR SysAllocStringLen(const OLECHAR* text, uint32_t length) {
   if (length >= most_bytes / 2) return nullptr;
   auto* const block = static_cast<uint32_t*>(std::calloc(1, 4 + size_t(length) * 2 + 2));

@@ -213,7 +213,7 @@ bool Scanner::time() {
   for (int i = 0; i < 3; ++i) {
     if (!number(parts[i], 2)) return false;
     if (peek() != u':') break;
-    if (i < 2) {  // a colon behind the seconds isn't passed over, so that it makes the text no time
+    if (i < 2) {  // a colon after the seconds isn't passed over, so that it makes the text no time
       ++at;
       skip_blanks();
     }
@@ -263,7 +263,7 @@ bool datetime_parse(DateTime& result, std::u16string_view text, DateKind kind, D
   const bool has_date = scanner.date();
   if (!has_date) scanner.at = 0;
 
-  // What is left is a time. Behind a date, a blank or "T" must come first; a "T" may always stand there.
+  // What is left is a time. After a date, a blank or "T" must come first; a "T" may always stand there.
   bool has_time = false;
   if (!scanner.done()) {
     const bool is_apart = !has_date || scanner.skip_blanks();

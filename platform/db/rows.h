@@ -24,7 +24,7 @@ class KeptRows {
   bool read(void* to, size_t size);
   bool read_value(Value& value, std::u16string& buffer);
 
-  std::string latest_;  // the rows behind those in the file
+  std::string latest_;  // the rows after those in the file
   int file_ = -1;
   bool no_file_ = false;  // the file can't be made or is full, so the rows stay in memory
   uint64_t in_file_ = 0;  // how many bytes the file has

@@ -91,7 +91,7 @@ class Divisions {
       at -= 2;
     }
   }
-  // The token behind the divisor, which may be a value, a column, a call or something in parentheses.
+  // The token after the divisor, which may be a value, a column, a call or something in parentheses.
   size_t divisor_end(size_t division) const {
     size_t at = division + 1;
     while (is(at, u"+-")) at++;        // signs of the number
@@ -172,7 +172,7 @@ void Tokens::skip_blanks() {
   }
 }
 
-// Goes behind the closing quote. A doubled quote is part of the text. With `backslashes`, a quote behind a backslash is
+// Goes after the closing quote. A doubled quote is part of the text. With `backslashes`, a quote after a backslash is
 // part of it, too.
 void Tokens::skip_quoted(char16_t closing, bool backslashes) {
   at_++;  // the opening quote
@@ -189,7 +189,7 @@ void Tokens::skip_quoted(char16_t closing, bool backslashes) {
   at_ = std::min(at_ + 1, text_.size());
 }
 
-// Goes behind $$text$$ or $tag$text$tag$. False when the dollar sign begins neither; then nothing is skipped.
+// Goes after $$text$$ or $tag$text$tag$. False when the dollar sign begins neither; then nothing is skipped.
 bool Tokens::skip_dollar_quoted() {
   size_t end = at_ + 1;
   while (at(end) != u'$') {
@@ -271,7 +271,7 @@ bool ends_transaction(std::u16string_view text) {
   Tokens tokens(text);
   Token token;
   tokens.next(token);
-  // Behind the first word, only these words may follow, which add nothing.
+  // After the first word, only these words may follow, which add nothing.
   while (tokens.next(token)) {
     const bool is_filler = token.is(u"work") || token.is(u"transaction") || token.is(u";");
     if (!is_filler) break;

@@ -367,7 +367,7 @@ std::optional<DateTime> read_offset(u16string_view text) {
   if (!is_utc) {
     int hours;
     int minutes = 0;
-    const size_t rest = end + 3;  // behind the hours
+    const size_t rest = end + 3;  // after the hours
     if (!read_digits(text, end + 1, 2, hours)) return {};
     const size_t behind = rest + (rest < text.size() && text[rest] == u':');
     if (rest < text.size() && !read_digits(text, behind, 2, minutes)) return {};

@@ -63,7 +63,7 @@ struct WindowSpec {
 };
 
 // An accessible object, as a screen reader finds it. A window is described by a list of these: first the window itself,
-// whose parent is -1, then all within it, each behind its parent.
+// whose parent is -1, then all within it, each after its parent.
 struct AccessNode {
   enum Flag : uint32_t {
     disabled = 1,

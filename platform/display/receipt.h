@@ -24,7 +24,7 @@ class Receipt {
  private:
   int socket_;
   std::string secret_;
-  std::string form_;  // the secret, and behind it the socket's name
+  std::string form_;  // the secret, and after it the socket's name
 };
 
 }  // namespace kx::display

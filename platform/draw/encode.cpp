@@ -85,7 +85,7 @@ Buffer lzw(const Buffer& indexes) {
   constexpr uint32_t end = 257;
   constexpr uint32_t most_codes = 4096;
   Buffer packed;
-  std::unordered_map<uint32_t, uint32_t> codes;  // by the code of the shorter run and the index behind it
+  std::unordered_map<uint32_t, uint32_t> codes;  // by the code of the shorter run and the index after it
   uint32_t bits = 0;
   uint32_t count = 0;       // of the bits that wait for a whole byte
   uint32_t width = 9;       // of a code, in bits
@@ -127,7 +127,7 @@ Buffer lzw(const Buffer& indexes) {
   return packed;
 }
 
-// A file with one picture and its palette. Packed data come in blocks of at most 255 bytes, each behind its length.
+// A file with one picture and its palette. Packed data come in blocks of at most 255 bytes, each after its length.
 Buffer gif(const Buffer& rgb, Size size) {
   Buffer palette;
   const Buffer packed = lzw(to_indexes(rgb, palette));

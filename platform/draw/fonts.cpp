@@ -30,7 +30,7 @@ constexpr std::pair<std::u16string_view, const char*> stand_ins[] = {
     {u"Serif", serif},           {u"Courier New", mono},
     {u"Courier", mono},          {u"Monospace", mono}};
 
-// Old documents name the alphabet behind the face; one font has them all now.
+// Old documents name the alphabet after the face; one font has them all now.
 std::u16string_view without_alphabet(std::u16string_view face) {
   for (const std::u16string_view alphabet : {u" CE", u" CYR", u" Greek", u" TUR"}) {
     if (face.size() <= alphabet.size()) continue;

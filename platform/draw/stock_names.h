@@ -1,4 +1,4 @@
-// The stock names, by which applications ask for pictures (stock.h): "Save!" stands here as Save, and behind the "=" is
+// The stock names, by which applications ask for pictures (stock.h): "Save!" stands here as Save, and after the "=" is
 // the icon of the theme, or the desktop's pointer, that is shown. Library5 and the like mean the same as without the 5.
 // Tools offer the pictures by number, so the order is fixed. A blank ends each entry, the last one too.
 #pragma once

@@ -30,7 +30,7 @@ struct Encoded {
   std::string bytes;
   std::vector<uint32_t> offsets;  // in `bytes`, of each unit and of the end; empty while they equal the positions
   size_t units = 0;               // of UTF-16, as callers count
-  std::optional<std::pair<size_t, size_t>> underlined;  // the letter behind an "&": from which byte to which
+  std::optional<std::pair<size_t, size_t>> underlined;  // the letter after an "&": from which byte to which
 
   Encoded(std::u16string_view text, const TextStyle& style) {
     bytes.reserve(text.size());
@@ -55,7 +55,7 @@ struct Encoded {
       if (is_marked && !underlined) underlined = {start, bytes.size()};
     }
     if (!offsets.empty()) offsets.push_back(uint32_t(bytes.size()));
-    // Behind a last line separator Pango begins a line only for a character, so it gets one that can't be seen, and of
+    // After a last line separator Pango begins a line only for a character, so it gets one that can't be seen, and of
     // which callers don't know.
     if (bytes.ends_with("\u2028")) bytes += "\u200B";
   }
@@ -307,7 +307,7 @@ TextLayout::TextLayout(std::u16string_view text, const Font& font, const TextSty
   pango_layout_set_attributes(layout, attributes.list);
   shaped_->stack_lines(style);
 
-  // Where the room ends, Pango marks only the rest of a paragraph. It leaves out those behind it, or even shows a line
+  // Where the room ends, Pango marks only the rest of a paragraph. It leaves out those after it, or even shows a line
   // of each.
   const bool is_limited = style.wrap_width > 0 && style.ellipsis && style.most_height > 0;
   if (!is_limited) return;
@@ -343,7 +343,7 @@ size_t TextLayout::position_at(Point at) const {
   const size_t line = size_t(std::ranges::partition_point(lines(), is_above) - lines().begin());
   const Shaped::Placed& placed = shaped_->placed[std::min(line, lines().size() - 1)];
   int byte = 0;
-  int trailing = 0;  // characters behind that byte, if the point is nearer to the end of what stands there
+  int trailing = 0;  // characters after that byte, if the point is nearer to the end of what stands there
   pango_layout_line_x_to_index(placed.line, to_units(at.x) - placed.x, &byte, &trailing);
   return shaped_->text.position_of(byte, trailing);
 }

@@ -7,7 +7,7 @@
 namespace kx {
 namespace {
 
-// Far behind any content, each claim has some bytes. Who can read the file claims the first one, which many can lock
+// Far after any content, each claim has some bytes. Who can read the file claims the first one, which many can lock
 // for reading. Who can only write may lock no byte for reading, so he locks one of the others for himself.
 constexpr off_t bytes_of_claim = 1000;
 

@@ -15,7 +15,7 @@ static constexpr const char* own_file = "/proc/self/exe";
 
 const std::string& program_path() {
   static const std::string path = [] {
-    // The system puts this behind the name of a file that is gone, or has been replaced. A file that exists may also
+    // The system puts this after the name of a file that is gone, or has been replaced. A file that exists may also
     // have such a name.
     constexpr std::string_view mark = " (deleted)";
     std::error_code error;

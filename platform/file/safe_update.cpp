@@ -162,7 +162,7 @@ void make_runnable_like(int from, int to) {
 namespace {
 
 constexpr int most_drafts = 1000;
-constexpr int looked_ahead = 4;  // how many drafts behind our own are removed if they were left
+constexpr int looked_ahead = 4;  // how many drafts after our own are removed if they were left
 
 std::string draft_name(const std::string& target, int number) {
   return folder_of(target) + ".kx-draft-" + std::to_string(number);
@@ -292,7 +292,7 @@ void keep_rights(int old, int fresh, const std::string& path) {
 
   std::vector<std::byte> acl(size_t(std::max<ssize_t>(0, ::fgetxattr(old, acl_name, /*value=*/nullptr, /*size=*/0))));
   const bool has_acl = !acl.empty() && ::fgetxattr(old, acl_name, acl.data(), acl.size()) == ssize_t(acl.size());
-  size_t at = sizeof(uint32_t);  // behind a version
+  size_t at = sizeof(uint32_t);  // after a version
   while (has_acl && !same_group && at + sizeof(AclEntry) <= acl.size()) {
     AclEntry entry;
     std::memcpy(&entry, &acl[at], sizeof entry);

@@ -200,7 +200,7 @@ class Compiler {
     return count;
   }
 
-  // Counts the places for digits. Some always show one: before the point those from the first 0 on, behind it those up
+  // Counts the places for digits. Some always show one: before the point those from the first 0 on, after it those up
   // to the last 0. False for two points or exponents.
   static bool finish_number(Picture::Section& section) {
     bool behind_point = false;

@@ -20,13 +20,13 @@ struct Number {
   int point = 0;
   bool negative = false;
 
-  // The digit at a place: 0 is the last one before the point, -1 the first behind it.
+  // The digit at a place: 0 is the last one before the point, -1 the first after it.
   char digit(int place) const {
     const int index = point - 1 - place;
     const bool is_known = index >= 0 && index < count;
     return is_known ? digits[index] : '0';
   }
-  // `places` of the digits stand behind the point.
+  // `places` of the digits stand after the point.
   void set(const char* begin, const char* end, int places) {
     while (begin != end && *begin == '0') ++begin;
     count = int(end - begin);
@@ -93,7 +93,7 @@ Number number_of(double value) {
   if (is_price) return number_of(int64_t(hundreds), 2);
   Number number;
   char text[32];
-  // The text is d.dddddddddddddde+dd, with 14 digits behind the point and the exponent's sign at 17.
+  // The text is d.dddddddddddddde+dd, with 14 digits after the point and the exponent's sign at 17.
   const char* end = std::to_chars(text, text + sizeof text, std::abs(value), std::chars_format::scientific, 14).ptr;
   const char* exponent_begins = text + 17;
   if (*exponent_begins == '+') ++exponent_begins;  // from_chars wouldn't read the plus
@@ -126,7 +126,7 @@ void append_number(std::u16string& text, uint64_t value, size_t fewest) {
 }
 
 // Appends a number as [GENERAL] shows it: with an exponent if it has more than 19 digits before the point, or more than
-// four zeros behind it. Where [GENERAL] is the whole format, the point is always ".", so that scripts and databases
+// four zeros after it. Where [GENERAL] is the whole format, the point is always ".", so that scripts and databases
 // read the number back.
 void append_general(std::u16string& text, const Number& number, std::u16string_view point = u".") {
   if (number.negative) text += u'-';
@@ -205,8 +205,8 @@ class NumberWriter {
   int exponent_;
   int places_left_;          // places before the point that are still to come
   int whole_digits_;         // digits before the point
-  int fraction_digits_;      // digits behind the point
-  int fraction_places_ = 0;  // places behind the point that have come
+  int fraction_digits_;      // digits after the point
+  int fraction_places_ = 0;  // places after the point that have come
   bool behind_point_ = false;
 };
 
@@ -379,7 +379,7 @@ static bool format_digits(std::u16string& text, const Picture& picture, int64_t 
   const Section& section = picture.sections[0];
   if (picture.sections.size() > 1 || section.grouped) return false;
   if (!section.only_digits || section.fewest_whole == 0) return false;
-  if (section.items.size() != size_t(section.whole)) return false;  // it has a point, or places behind one
+  if (section.items.size() != size_t(section.whole)) return false;  // it has a point, or places after one
   if (value < 0) text += u'-';
   append_number(text, digits_of(value), size_t(section.fewest_whole));
   return true;

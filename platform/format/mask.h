@@ -15,8 +15,8 @@ enum class MaskType { string = 1, numeric, date, time, datetime, decimal };
 
 // Masks are written like display formats (format.h), with quotes and \ for characters that stand for themselves.
 //   Text: a place for each of  # 0 a digit   a a letter   n a letter or digit   @ anything   A N as a n, in capitals
-//   Numbers: positive;negative. All places behind the point are shown. Those before it limit the digits, except that
-//     "#,##0" takes any number. Other characters may only stand before and behind the digits.
+//   Numbers: positive;negative. All places after the point are shown. Those before it limit the digits, except that
+//     "#,##0" takes any number. Other characters may only stand before and after the digits.
 //   Dates and times: dd mm mmm yy yyyy hh mm ss f am/pm; d, m, h and s show two digits, too.
 // An empty mask takes any text, any number, or the date and time formats of the settings.
 class EditMask {
@@ -26,7 +26,7 @@ class EditMask {
   // The decimal key of the keypad, whatever the keyboard has on it.
   static constexpr char16_t point_key = u'\u2396';
 
-  // Keys whose meaning depends on those that follow: behind "1." can come 5 or, where a point separates thousands, 500.
+  // Keys whose meaning depends on those that follow: after "1." can come 5 or, where a point separates thousands, 500.
   // When the next key comes, all of them are typed again, into the text as it was before them.
   struct OpenKeys {
     std::u16string keys;
@@ -86,7 +86,7 @@ class EditMask {
                                     std::u16string_view text) const {
     return type(shown, start, end, text);
   }
-  // Takes out the next thing that was typed before (-1) or behind (1) the caret.
+  // Takes out the next thing that was typed before (-1) or after (1) the caret.
   virtual Text erase(std::u16string_view shown, size_t caret, int direction) const;
   // The next (1) or previous (-1) value. Of a date or time the part at the caret changes. A text has none.
   virtual Text spin(std::u16string_view shown, size_t caret, int direction, const Spin&) const;

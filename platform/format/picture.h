@@ -37,9 +37,9 @@ struct DisplayFormat::Picture {
     bool only_digits = false;  // a number's: nothing but places for digits, and perhaps a point
     bool half_days = false;    // hours count from 1 to 12
     int whole = 0;             // places for digits before the point
-    int fraction = 0;          // places for digits behind the point
+    int fraction = 0;          // places for digits after the point
     int fewest_whole = 0;      // digits before the point that are always shown
-    int fewest_fraction = 0;   // digits behind the point that are always shown
+    int fewest_fraction = 0;   // digits after the point that are always shown
     int percents = 0;          // percent signs, each of which multiplies by 100
   };
   static bool is_of_date(Is part) { return part == Is::day || part == Is::month || part == Is::year; }

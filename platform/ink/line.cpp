@@ -49,7 +49,7 @@ struct Ruler {
 
 struct Group {  // neighbouring strokes that may be one character
   Box box;
-  Scores shape;  // how likely the group is each of the `characters`; behind these: no character
+  Scores shape;  // how likely the group is each of the `characters`; after these: no character
 };
 
 struct GroupPlace {  // a group that was read as a character: the strokes from `first` to `first + more`
@@ -128,7 +128,7 @@ class LineReader {
 
   // Finds the free space left of each stroke. It is negative where ink overlaps.
   void measure_gaps() {
-    std::vector<float> left(boxes_.size() + 1, 1e9f);  // the left end of this stroke and all behind it
+    std::vector<float> left(boxes_.size() + 1, 1e9f);  // the left end of this stroke and all after it
     for (size_t i = boxes_.size(); i-- > 0;) left[i] = std::min(left[i + 1], boxes_[i].left);
     float right = -1e9f;
     for (size_t i = 0; i < boxes_.size(); i++) {

@@ -141,7 +141,7 @@ constexpr std::string_view digits = "0123456789";
 constexpr std::string_view small = "abcdefghijklmnopqrstuvwxyz";
 constexpr std::string_view capitals = "ABCDEFGHIJKLMNOPQRSTUVWXYZ";
 
-// An address has one @, with something before it and behind it a name with a point inside.
+// An address has one @, with something before it and after it a name with a point inside.
 bool is_address(std::string_view text) {
   const size_t at = text.find('@');
   if (at == 0 || at == text.npos) return false;

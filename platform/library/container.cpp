@@ -21,7 +21,7 @@ constexpr std::array<char, 8> root_magic = {'K', 'X', 'L', 'I', 'B', '1', '\r', 
 constexpr std::array<char, 8> tail_magic = {'K', 'X', 'L', 'I', 'B', 'E', 'N', 'D'};
 constexpr uint64_t root_distance = 4096;  // a torn write of one disk sector hurts one root only
 
-// The last bytes of a program that has a library behind it. They tell where the container begins.
+// The last bytes of a program that has a library after it. They tell where the container begins.
 struct Tail {
   uint64_t length;  // of the container
   uint64_t length_checksum;
@@ -223,7 +223,7 @@ void LibraryFile::write_root(int fd, uint64_t base, const Root& root) {
   write_at(fd, bytes_of(root), base + (root.generation % 2 ? root_distance : 0));
 }
 
-// Only a container behind a program has a tail; one that begins its file needs none.
+// Only a container after a program has a tail; one that begins its file needs none.
 void LibraryFile::write_tail(int fd, uint64_t base, uint64_t end) {
   if (base) write_at(fd, bytes_of(Tail{end, checksum(bytes_of(end)), tail_magic}), base + end);
 }

@@ -4,7 +4,7 @@
 //   4096   root record
 //   8192   data of the entries, then the directory; each change appends new data and a new directory
 //
-// Integers are little-endian; data and directories begin at multiples of 16. A container that lies behind another file
+// Integers are little-endian; data and directories begin at multiples of 16. A container that lies after another file
 // is followed by a tail, which tells its length. Such a container is never changed in place: a changed copy replaces
 // the whole file.
 #pragma once
@@ -18,7 +18,7 @@ namespace kx {
 
 uint64_t checksum(std::span<const std::byte> data);  // XXH64
 
-// Writes the data of a new state, one piece behind the other. Small pieces wait until there are enough of them.
+// Writes the data of a new state, one piece after the other. Small pieces wait until there are enough of them.
 class LibraryOutput {
  public:
   // `base` is where the container begins in the file, `end` where the new data begin in the container.
@@ -58,7 +58,7 @@ class LibraryFile {
 
   // Makes a library without entries. If `host` names a program, the file begins with a copy of that program.
   static void create(const std::string& path, std::span<const std::byte> directory, const std::string& host);
-  void append(const Save& save);  // writes the new state behind the old one
+  void append(const Save& save);  // writes the new state after the old one
   // Writes a new file, which takes the place of the old one. This object still has the old file open.
   void rewrite(const Save& save);
   bool appendable() const { return base_ == 0; }  // no other file stands before the container

@@ -20,7 +20,7 @@ bool same_letters(std::string_view a, std::string_view b) {
 std::string from_quoted(std::string_view text) {
   std::string bytes;
   for (size_t at = 0; at < text.size(); ++at) {
-    // The two digits behind a "=". At the end of the text there may be fewer.
+    // The two digits after a "=". At the end of the text there may be fewer.
     const std::string_view digits = text.substr(at + 1, 2);
     const char* const behind_both = digits.data() + 2;
     uint8_t byte = 0;
@@ -56,7 +56,7 @@ struct Word {
     constexpr size_t longest = 1000;  // the standard allows 75 characters; we put up with more
     if (!text.starts_with("=?")) return {};
     text = text.substr(0, longest);
-    const size_t mark = text.find('?', 2);  // behind the character set
+    const size_t mark = text.find('?', 2);  // after the character set
     if (mark == text.npos || mark + 2 >= text.size() || text[mark + 2] != '?') return {};
     const size_t content = mark + 3;
     const size_t end = text.find("?=", content);

@@ -48,14 +48,14 @@ int write(const Decimal& value, char (&text)[text_size]) {
   return int(to - text);
 }
 
-// Reads a text as a number: its digits without the point, and how many of these stand behind the point. Digits that no
+// Reads a text as a number: its digits without the point, and how many of these stand after the point. Digits that no
 // decimal can hold are dropped while reading.
 template <class Char>
 struct NumberReader {
   const Char* at;
   const Char* end;
   uint128 digits = 0;
-  int64_t places = 0;  // digits behind the point; less than 0: so many zeros are missing at the end
+  int64_t places = 0;  // digits after the point; less than 0: so many zeros are missing at the end
   bool negative = false;
 
   bool is_at_digit() const { return at != end && unsigned(*at - Char('0')) < 10; }
@@ -81,7 +81,7 @@ struct NumberReader {
     return at == end;
   }
 
-  // `place` is what a digit adds to the places: 1 behind the point, else 0. A digit that is dropped adds one less. The
+  // `place` is what a digit adds to the places: 1 after the point, else 0. A digit that is dropped adds one less. The
   // limit leaves more digits than a decimal has, so that the number can be rounded, and one more digit still fits into
   // 128 bits.
   bool read_digits(int place) {

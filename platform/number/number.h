@@ -1,5 +1,5 @@
 // Decimals: exact numbers in 16 bytes. They have up to 28 digits, not counting zeros in front, and 0 to 30 places
-// behind the point.
+// after the point.
 #pragma once
 
 #include <cstdint>
@@ -73,7 +73,7 @@ inline bool subtract_alike(Decimal& result, const Decimal& a, const Decimal& b) 
 }  // namespace detail
 
 // ---- Arithmetic. When the result would have more than 28 digits before the point, the functions answer false, and the
-// result is 0. Digits behind the point that don't fit are rounded away, halves away from zero. `result` may be one of
+// result is 0. Digits after the point that don't fit are rounded away, halves away from zero. `result` may be one of
 // the operands.
 
 inline bool dec_add(Decimal& result, const Decimal& a, const Decimal& b) {

@@ -142,7 +142,7 @@ struct Form {
 
 enum class Outcome { done, too_large, unsure };
 
-// a^b for an `a` above 0. With two words behind the point, a power may lie too near to the middle between two decimals
+// a^b for an `a` above 0. With two words after the point, a power may lie too near to the middle between two decimals
 // to tell which is nearer. If it still does with six words, it is the middle: by chance, none of all the pairs of
 // decimals (10^59) comes as near as that.
 template <int behind>

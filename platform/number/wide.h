@@ -118,7 +118,7 @@ struct Wide {
   }
 
  private:
-  // Finds one word of a quotient: it divides `rest`, with the word `next` behind it, by the divisor. First it guesses
+  // Finds one word of a quotient: it divides `rest`, with the word `next` after it, by the divisor. First it guesses
   // the word from the top words alone. The guess is never too small and at most 2 too large, and is then corrected. For
   // this to work, `rest` must be less than the divisor, and the divisor's top bit must be set.
   static uint64_t divide_step(uint128& rest, uint64_t next, uint128 divisor) {

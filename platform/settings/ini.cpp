@@ -43,7 +43,7 @@ class IniText {
   // Where a key stands, or would have to be added. Lines are counted from 0.
   struct Place {
     size_t key_line = npos;     // npos: there is no such key, and the members below about its line are empty
-    size_t section_end = npos;  // behind the section's last line that isn't blank; npos: there is no such section
+    size_t section_end = npos;  // after the section's last line that isn't blank; npos: there is no such section
     std::u16string line;        // the text of the key's line
     std::u16string value;
     size_t value_at = 0;  // where the value begins in that text

@@ -40,7 +40,7 @@ std::u16string whole_key(std::u16string_view key) {
   std::u16string path(FN_RegistryParseRoot(key.substr(0, at)));
   if (path.empty()) return path;
   while (at < key.size()) {
-    ++at;  // behind the backslash
+    ++at;  // after the backslash
     const std::u16string_view part = key.substr(at, key.find(u'\\', at) - at);
     if (!part.empty()) path.append(u"\\").append(part);
     at += part.size();
@@ -50,7 +50,7 @@ std::u16string whole_key(std::u16string_view key) {
 
 bool is_root(std::u16string_view path) { return path.find(u'\\') == path.npos; }
 
-// Whether a path belongs to a key below another. `start` is the path of that other key, with a backslash behind it.
+// Whether a path belongs to a key below another. `start` is the path of that other key, with a backslash after it.
 bool is_below(std::u16string_view path, std::u16string_view start) {
   return same_name(path.substr(0, start.size()), start);
 }
@@ -100,7 +100,7 @@ std::string value_line(const std::u16string& name, const RegistryValue& value) {
   return line + "\n";
 }
 
-// Reads what stands behind the = of a line: "text", dword:12ab, or hex(TYPE):12,ab ... Answers nothing for any other
+// Reads what stands after the = of a line: "text", dword:12ab, or hex(TYPE):12,ab ... Answers nothing for any other
 // form.
 std::optional<RegistryValue> parse_value(std::string_view text) {
   if (text.starts_with('"')) {

@@ -32,7 +32,7 @@ uint64_t load(const char16_t* text) {
   return word;
 }
 
-// A word with the last units of a text, fewer than four, and zeros behind them.
+// A word with the last units of a text, fewer than four, and zeros after them.
 uint64_t load_rest(const char16_t* text, size_t count) {
   uint64_t word = 0;
   if (count) std::memcpy(&word, text, count * sizeof *text);

@@ -214,7 +214,7 @@ int compare_text(std::u16string_view a, std::u16string_view b) {
   const int rank_b = rank(b[at]);
   if (!rank_a || !rank_b || rank_a == rank_b) return compare_rest(a, b, at);
 
-  // The characters behind these two may change their places, as in compare_latin.
+  // The characters after these two may change their places, as in compare_latin.
   const size_t next = at + 1;
   if (next < a.size() && !rank(a[next])) return compare_rest(a, b, at);
   if (next < b.size() && !rank(b[next])) return compare_rest(a, b, at);

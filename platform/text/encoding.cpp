@@ -364,7 +364,7 @@ std::u16string from_ansi(std::string_view bytes, size_t* used) {
   const char* const end = at + bytes.size();
   KX_ICU(ucnv_toUnicode)(converter.get(), &out, out + text.size(), &at, end, no_offsets, at_once, &status);
 
-  // The converter has stopped behind the bytes that it couldn't convert; `used` is to end before them.
+  // The converter has stopped after the bytes that it couldn't convert; `used` is to end before them.
   if (U_FAILURE(status)) {
     char invalid[32];
     int8_t count = sizeof invalid;

@@ -9,7 +9,7 @@
 namespace kx {
 namespace {
 
-// What stands behind a "%": "-8.2f" and the like.
+// What stands after a "%": "-8.2f" and the like.
 struct Conversion {
   bool left = false;    // -
   bool plus = false;    // +

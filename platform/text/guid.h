@@ -19,7 +19,7 @@ static_assert(sizeof(Guid) == 16);
 
 Guid new_guid();                           // random
 std::u16string guid_text(const Guid& id);  // "{6B29FC40-CA47-1067-B31D-00DD010662DA}"
-// Blanks in front and anything behind the closing brace are ignored; each number ends at the first character that is no
+// Blanks in front and anything after the closing brace are ignored; each number ends at the first character that is no
 // hexadecimal digit. Nothing when the braces and dashes are not in their places.
 std::optional<Guid> parse_guid(std::u16string_view text);
 

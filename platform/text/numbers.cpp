@@ -38,7 +38,7 @@ size_t number_end(std::u16string_view text, size_t start) {
   }
   if (digits == 0) return start;
 
-  // An "e" without digits behind it isn't part of the number.
+  // An "e" without digits after it isn't part of the number.
   if (at < text.size() && (text[at] == u'e' || text[at] == u'E')) {
     const size_t exponent = skip_sign(text, at + 1);
     const size_t end = skip_digits(text, exponent);
@@ -47,7 +47,7 @@ size_t number_end(std::u16string_view text, size_t start) {
   return at;
 }
 
-// What a number beyond the range of doubles becomes: infinite, or 0 when its first digit lies far behind the point.
+// What a number beyond the range of doubles becomes: infinite, or 0 when its first digit lies far after the point.
 double out_of_range(std::string_view number) {
   const size_t e = number.find_first_of("eE");
   const bool has_exponent = e != number.npos;

@@ -16,7 +16,7 @@ bool take(std::u16string_view pattern, size_t& at, char16_t& c) {
   return true;
 }
 
-// Reads a set such as [a-z_], from behind its "[" to behind its "]". A "]" that comes first is a character of the set.
+// Reads a set such as [a-z_], from after its "[" to after its "]". A "]" that comes first is a character of the set.
 bool take_set(std::u16string_view pattern, size_t& at, std::u16string& ranges) {
   do {
     char16_t first;

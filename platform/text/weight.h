@@ -16,7 +16,7 @@ inline bool has_weight(char16_t c) {
 }
 
 // If this is true for all characters of two different texts, the texts aren't equal in any language. It is false for an
-// accent that stands behind its letter as a character of its own, since the two together are equal to the single
+// accent that stands after its letter as a character of its own, since the two together are equal to the single
 // character for the accented letter.
 inline bool equals_only_itself(char16_t c) {
   if (has_weight(c)) return true;

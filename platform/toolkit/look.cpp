@@ -163,7 +163,7 @@ Palette palette_of(const display::Theme& theme) {
   return p;
 }
 
-// Scripts know 31 colours by number, and many of these look the same here. The comments behind the lines have the names
+// Scripts know 31 colours by number, and many of these look the same here. The comments after the lines have the names
 // that people see when they choose a colour (bars/color_well.cpp). Numbers without a name come only from scripts.
 Color system_color(uint32_t index) {
   // clang-format off
@@ -492,7 +492,7 @@ void progress_bar(Canvas& canvas, Rect r, double done, bool smooth, bool vertica
   const int32_t whole = vertical ? r.height : r.width;
   const auto length = int32_t(std::lround(whole * part));
   if (smooth) return canvas.rounded(strip(r, start, length), strong, 3);
-  // Each block is 7 pixels long, with a gap of 2 pixels behind it.
+  // Each block is 7 pixels long, with a gap of 2 pixels after it.
   for (int32_t at = 0; at < length; at += 9) {
     canvas.rounded(cut(r, start, 7), strong, 1);
     cut(r, start, 2);

@@ -45,7 +45,7 @@ void beep() {
 }
 
 // Marks the first letter, so that it works with Alt. A text in an East Asian script gets the marked letter of the
-// original label in brackets behind it.
+// original label in brackets after it.
 static std::u16string with_letter(const std::u16string& text, char16_t original) {
   constexpr char16_t first_of_east_asia = 0x2E80;
   if (text[0] < first_of_east_asia) return u'&' + text;
@@ -80,7 +80,7 @@ std::u16string translated(std::u16string_view label) {
   if (text.ends_with(u':')) text.pop_back();
 
   if (!has_letter) {
-    const size_t bracket = text.find(u"(_");  // such as "(_C)" behind a Chinese text
+    const size_t bracket = text.find(u"(_");  // such as "(_C)" after a Chinese text
     if (bracket != text.npos) text.erase(bracket, std::size("(_C)") - 1);
     std::erase(text, u'_');
   } else if (text.find(u'_') == text.npos) {

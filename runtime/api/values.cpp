@@ -169,7 +169,7 @@ int32_t invoke(ObThis* s, const OBValue* receiver, std::u16string_view name, std
   return type.invokeDynamic(s, object, event, name, arguments, result);
 }
 
-// The rest of the message behind the routine's name; null when the routine was called.
+// The rest of the message after the routine's name; null when the routine was called.
 const char* why_not_called(int32_t status) {
   static constexpr std::pair<CallResult, const char*> reasons[] = {
       {call_no_routine, " doesn't exist, or doesn't take such arguments"},

@@ -217,7 +217,7 @@ CompileList ob_outdated_objects(ObThis* s, const Dependents& dependents) {
 
 namespace {
 
-// A list of classes, each behind its ancestor.
+// A list of classes, each after its ancestor.
 class Hierarchy {
  public:
   explicit Hierarchy(ObThis* s) : s_(s) {}

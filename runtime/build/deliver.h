@@ -13,7 +13,7 @@ namespace kx {
 
 struct OB_BUILD_REQUEST {
   std::u16string output;
-  // The program with which the output begins. It starts the application that stands behind it in the same file. Only
+  // The program with which the output begins. It starts the application that stands after it in the same file. Only
   // for ob_create_executable.
   std::string launcher;
   // Libraries of the session's list that are delivered beside the program, as .kxd, or as .dll if they belong to a

@@ -183,7 +183,7 @@ bool is_one_of(std::u16string_view token, std::initializer_list<std::u16string_v
   return std::ranges::any_of(words, [token](std::u16string_view word) { return same_name(word, token); });
 }
 
-// Behind these words, a text in quotes is the name of a class.
+// After these words, a text in quotes is the name of a class.
 bool takes_name(std::u16string_view token) {
   return is_one_of(token, {u"menuname", u"using", u"open", u"openwithparm", u"opensheet", u"opensheetwithparm",
                            u"openuserobject", u"openuserobjectwithparm", u"opentab", u"opentabwithparm",
@@ -199,7 +199,7 @@ bool begins_sql(std::u16string_view token, std::u16string_view rest) {
 }
 
 // The source with another name in place of the old one. Names in SQL belong to the database, except for variables
-// behind a colon.
+// after a colon.
 std::u16string with_other_name(std::u16string_view source, std::u16string_view old, std::u16string_view name) {
   std::u16string result;
   std::u16string_view before = u"\n";  // the last token that isn't blank
@@ -225,7 +225,7 @@ std::u16string with_other_name(std::u16string_view source, std::u16string_view o
     }
 
     if (token.ends_with(u'\n')) {
-      if (before != u"&") before = u"\n";  // behind a & the statement goes on in the next line
+      if (before != u"&") before = u"\n";  // after a & the statement goes on in the next line
     } else if (token[0] > u' ' && !token.starts_with(u"/*")) {
       before = token;
     }

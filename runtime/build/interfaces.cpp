@@ -38,7 +38,7 @@ std::u16string date_literal(const DateTime& d) {
 
 std::u16string time_literal(const DateTime& t) {
   std::string fraction = "0";
-  // Microseconds are six digits behind the point: 5000 is ".005000". The added million keeps the leading zeros.
+  // Microseconds are six digits after the point: 5000 is ".005000". The added million keeps the leading zeros.
   if (t.microseconds) fraction = std::to_string(1000000 + t.microseconds).substr(1);
   return format_text(u"Time(\"%d:%d:%d.%s\")", int(t.hour), int(t.minute), int(t.second), to_utf16(fraction));
 }

@@ -103,7 +103,7 @@ std::string resource_path(ObThis* s, std::u16string_view name) {
   if (std::filesystem::is_regular_file(path, ignored)) return path;
   const LibraryList& list = library_list(s);
   std::u16string library = list.appl_library;
-  if (library.empty() && list.nodes.size() > 1) library = list.nodes[1].path;  // behind the built-in classes
+  if (library.empty() && list.nodes.size() > 1) library = list.nodes[1].path;  // after the built-in classes
   const std::filesystem::path folder = std::filesystem::path(native_path(library)).parent_path();
   const std::string beside = native_path(to_utf16((folder / path).string()));
   return std::filesystem::is_regular_file(beside, ignored) ? beside : std::string();

@@ -122,7 +122,7 @@ void ObjectText::replace(size_t start, size_t length, std::u16string_view piece)
   blocks_ = load_compiler()->source_blocks(text_);
 }
 
-// Where a new piece goes. Forward declarations begin the text, and a new type ends it. Anything else comes behind the
+// Where a new piece goes. Forward declarations begin the text, and a new type ends it. Anything else comes after the
 // last piece of its type, but declarations come before the first script. Without an owner, the pieces of all types
 // count.
 size_t ObjectText::place_for(const SourceKey& key) const {

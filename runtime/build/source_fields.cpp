@@ -20,7 +20,7 @@ using Statement = std::vector<Tokens>;
 // A statement ends with its line or with a semicolon. After a `&` it goes on in the next line.
 std::vector<Statement> statements_of(std::u16string_view text) {
   std::vector<Statement> all{Statement(1)};
-  bool goes_on = false;  // behind a `&`
+  bool goes_on = false;  // after a `&`
   int depth = 0;         // of brackets
   while (!text.empty()) {
     const std::u16string_view token = text.substr(0, token_length(text));
@@ -50,8 +50,8 @@ bool is_any_word_of(std::u16string_view word, std::initializer_list<std::u16stri
   return std::ranges::any_of(words, [&](std::u16string_view one) { return same_name(word, one); });
 }
 
-// The place of the word that is the field's name: it comes behind access and type. If the statement declares no field,
-// the answer lies behind the last word.
+// The place of the word that is the field's name: it comes after access and type. If the statement declares no field,
+// the answer lies after the last word.
 size_t first_name(const Tokens& words) {
   size_t at = 0;
   while (at < words.size() &&

@@ -105,7 +105,7 @@ std::optional<SourceKey> script_key(ObThis* s, const ClassPlace& type, uint16_t 
   if (!found) return {};
   const OB_PROTOTYPE& wanted = *found.prototype;
   const std::u16string_view name = prototype_name(*found.owner.group, wanted);
-  // If the class has only inherited the routine, its own script would stand behind all others. So `routine` is
+  // If the class has only inherited the routine, its own script would stand after all others. So `routine` is
   // no_entry, which is higher than any number.
   const uint16_t routine = found.owner == type ? wanted.routine : no_entry;
   const auto stands_before = [&](const OB_PROTOTYPE& p) {

@@ -239,7 +239,7 @@ struct PrototypeDeclaration {
   std::u16string_view alias = {};         // their names there
   uint16_t system_id = 0;                 // of system functions
   uint16_t event_id = no_entry;           // the system event that runs it
-  std::vector<uint16_t> exceptions = {};  // classes named behind `throws`
+  std::vector<uint16_t> exceptions = {};  // classes named after `throws`
   bool local = true;                      // false: it has to override a routine, or the compiler reports it
   bool obsolete = false;                  // built-in, and there is a newer one
 };

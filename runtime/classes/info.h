@@ -91,7 +91,7 @@ struct PrototypeInfo {
   std::u16string_view signature;
   std::u16string_view library;  // of an external function
   std::vector<ArgumentInfo> arguments;
-  std::vector<ClassPlace> exceptions;  // named behind `throws`
+  std::vector<ClassPlace> exceptions;  // named after `throws`
   uint8_t access = access_public;
   uint16_t event_id = no_entry;  // the system event that runs it
   bool event = false;

@@ -56,7 +56,7 @@ void index_texts(ConstPool& pool) {
   size_t begin = 0;
   for (size_t i = 0; i < units; ++i) {
     if (text[i]) continue;
-    const size_t end = i + 1;  // behind the zero, which is stored with each text
+    const size_t end = i + 1;  // after the zero, which is stored with each text
     pool.texts.add(hash_bytes(text + begin, (end - begin) * sizeof(char16_t)), uint32_t(begin * sizeof(char16_t)));
     begin = end;
   }
@@ -129,7 +129,7 @@ uint32_t ob_add_const_data(ConstPool& pool, const void* data, PoolKind kind, uin
 }
 
 uint32_t add_text(ConstPool& pool, std::u16string_view text) {
-  // The copy has a zero behind it, which the view may lack.
+  // The copy has a zero after it, which the view may lack.
   const std::u16string copy(text.substr(0, text.find(u'\0')));
   return ob_add_const_data(pool, copy.c_str(), pool_text, 1, (copy.size() + 1) * 2);
 }
@@ -138,7 +138,7 @@ uint32_t add_text(ConstPool& pool, std::u16string_view text) {
 
 namespace {
 
-// The first entry of that name behind entry number `after`. With TextIndex::none, the first entry of the name at all.
+// The first entry of that name after entry number `after`. With TextIndex::none, the first entry of the name at all.
 uint16_t find_entry(const SymbolTable& table, std::u16string_view name, uint32_t after) {
   const auto has_name = [&](uint32_t i) {
     return table.entries[i].in_use() && same_name(table.name(uint16_t(i)), name);

@@ -1,4 +1,4 @@
-// Writes values into parcels and reads them again. A value becomes a Head, which is much like its node, and behind it
+// Writes values into parcels and reads them again. A value becomes a Head, which is much like its node, and after it
 // lies what the node points to. Both sessions are in one process, so what was written can be trusted. Only the classes
 // are checked, since the two sessions may have different versions of them.
 #include "runtime/distrib/parcel.h"

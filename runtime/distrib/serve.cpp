@@ -113,7 +113,7 @@ int32_t use_item(ObThis* s, OB_OBJECT_BASE& object, const RemoteCall& call, OBDA
 int32_t run_call(ObThis* s, OB_OBJECT_BASE& object, const RemoteCall& call, CallArguments& arguments, OBDATA& result) {
   const uint32_t count = uint32_t(arguments.size());
   // The object may itself be a proxy. A post to it is posted on, since waiting for its end would hold up the posts
-  // behind it.
+  // after it.
   auto* const proxy = call.reply_wanted ? nullptr : dynamic_cast<OB_OBJECT_REMOTE*>(&object);
   if (proxy) {
     if (call.name.empty()) return proxy->invokeStaticAsync(/*type=*/nullptr, call.number, count, arguments.begin());

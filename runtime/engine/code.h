@@ -6,7 +6,7 @@
 // use; temporaries. A caller puts the arguments where the called routine has its parameters.
 //
 // Words that are used here and in decode/:
-//   word       16 bits of p-code: an opcode, or one of the operands behind it
+//   word       16 bits of p-code: an opcode, or one of the operands after it
 //   cell       16 bytes of decoded code (an Ins); an instruction has one, or two if it needs an address or more numbers
 //   pool       the constants that were stored with a group or a routine; p-code refers to them by their offset
 //   place      a variable, field or item to be assigned to; as a value, what leads there, such as its address
@@ -37,7 +37,7 @@ inline Slot& slot_at(Slot* base, uint32_t offset) {
 constexpr uint32_t max_frame_slots = 0xFFFF / slot_step;  // what the 16 bits of an operand can name
 
 // An instruction of the loop: the label that it jumps to, and its operands. `a`, `b` and `c` mean what the list below
-// says. Some instructions have a second cell behind this one.
+// says. Some instructions have a second cell after this one.
 struct Ins {
   const void* label;
   uint16_t a;
@@ -91,7 +91,7 @@ class LateCode {
 
 // What each frame of a routine has in its slots.
 struct FrameLayout {
-  std::vector<OBDATA> initial;          // what the slots behind slot 0 begin as: parameters, variables, constants
+  std::vector<OBDATA> initial;          // what the slots after slot 0 begin as: parameters, variables, constants
   std::vector<uint16_t> variable_slot;  // by number of the parameter or variable: its slot
   std::vector<uint16_t> release;        // slots that may own or hold something when the routine ends
   std::vector<uint16_t> only_held;      // read-only parameters of type any, which hold their object if they have one
@@ -130,7 +130,7 @@ struct DecodedRoutine {
   LateCode for_lines;
   std::atomic<bool> watched = false;  // at least one of those three is there
   FrameLayout frame;
-  // What a call copies into the slots behind the parameters: the rest of frame.initial, from `copied` to `copied_end`.
+  // What a call copies into the slots after the parameters: the rest of frame.initial, from `copied` to `copied_end`.
   // Both are null if there are neither variables nor constants.
   const OBDATA* copied = nullptr;
   const OBDATA* copied_end = nullptr;
@@ -178,7 +178,7 @@ struct DecodedRoutine {
 
 // A routine that runs, or waits for one that it has called.
 struct Frame {
-  const Ins* ip;  // behind the call while another routine runs
+  const Ins* ip;  // after the call while another routine runs
   Slot* base;
   const DecodedRoutine* routine;  // null: code outside the interpreter called
 };

@@ -386,7 +386,7 @@ uint16_t order_of(const OBDATA& x, const OBDATA& y) {
 
 // ---- Storing
 
-// Whether the place has digits of its own, which can be overwritten: in memory of its own, or behind it in a slot.
+// Whether the place has digits of its own, which can be overwritten: in memory of its own, or after it in a slot.
 static bool has_own_room(const OBDATA& place) {
   constexpr uint16_t how = style_mask | flag_array | mode_mask;
   if (place.type != type_decimal || (place.flags & how) != style_heap << style_shift) return false;
@@ -484,7 +484,7 @@ NumberFunction joined(NumberFunction first, NumberFunction second) {
 NumberComputation number_computation_of(uint16_t opcode) {
   switch (opcode) {
 #define OP(number, name, operands, takes, leaves, family, facts, how, ...) \
-  case name:                                                        \
+  case name:                                                               \
     return {how __VA_ARGS__};
 #define COMPUTE_NUMBER(result, ...) __VA_ARGS__, result
 #include "runtime/engine/opcodes.inc"

@@ -21,7 +21,7 @@ namespace kx {
 
 void ot_init_expr_stack(ObThis*);  // reserves its address space; slots never move
 void ot_free_expr_stack(ObThis*);
-OT_EXPR_STACK_SLOT* stack_top(const EngineState&);  // behind the last slot in use
+OT_EXPR_STACK_SLOT* stack_top(const EngineState&);  // after the last slot in use
 
 // ---- Running routines. These functions are in calls/.
 

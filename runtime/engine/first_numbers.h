@@ -87,7 +87,7 @@ constexpr Class classes[] = {
 // The global functions by their slots, each with its signature: the type of the result, then those of the parameters. A
 // type is one letter, or C with the name of a class and a point: I integer, N unsigned integer, L long, U unsigned long,
 // K longlong, F real, D double, M decimal, S string, H character, B boolean, O blob, Y date, T time, W datetime, A any,
-// Q none. [] behind a type makes it an array. In front of a parameter's type, R means by reference and X read-only; V is
+// Q none. [] after a type makes it an array. In front of a parameter's type, R means by reference and X read-only; V is
 // a list of any further arguments.
 constexpr std::string_view functions[] = {
     "abs DD", "acos DD", "asc NXS", "asca IXS", "asin DD", "atan DD", "beep II", "blob OS", "blob OSCencoding.",

@@ -113,7 +113,7 @@ inline bool owns_nothing(const OB_OBJECT_LOCAL& object) {
   return field == end;
 }
 
-// To be called when a routine begins. Gives its variables, which lie behind its parameters, their first values.
+// To be called when a routine begins. Gives its variables, which lie after its parameters, their first values.
 KX_INLINE void begin_variables(const CallTarget& target, Slot* slot0) {
   const OBDATA* from = target.routine->copied;
   if (!from) return;

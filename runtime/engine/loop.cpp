@@ -148,7 +148,7 @@ CallResult rt_execute_pcode(ObThis* s) {
   FIELD_OF_ITEM(GET_FIELD, true, borrowed)
   FIELD_OF_ITEM(GET_FIELD_AS, is_typed(field, ip[1].c1), 0)
 
-  // COMPUTE_VALUE has two cells, and the jump on its result lies behind them. The jump may lead back, to the start of a
+  // COMPUTE_VALUE has two cells, and the jump on its result lies after them. The jump may lead back, to the start of a
   // loop.
 #define JUMP_ON_RESULT(name, when)                                                                             \
   L_COMPUTE_VALUE_THEN_##name: {                                                                               \

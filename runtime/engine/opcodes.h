@@ -59,7 +59,7 @@ constexpr OpFact operator|(OpFact a, OpFact b) { return OpFact(uint32_t(a) | uin
 
 struct OpcodeInfo {
   std::string_view name;  // with its prefix: SM_RETURN
-  uint8_t operands;       // words behind the opcode
+  uint8_t operands;       // words after the opcode
   OpFamily family;
   std::string_view takes;  // from the value stack, a letter for each slot
   std::string_view leaves;

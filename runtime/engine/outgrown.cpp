@@ -23,7 +23,7 @@ enum class Member : uint8_t { none, field, routine, function };  // function: a 
 
 Member member_of(const uint16_t* op) {
   const OpcodeInfo* const info = opcode_info(op[0]);
-  if (op[0] == SM_PUSH_CONST_REF) return Member::field;  // the field behind a dot
+  if (op[0] == SM_PUSH_CONST_REF) return Member::field;  // the field after a dot
   if (info && info->is(OpFact::calls_object)) return op[4] & call_by_name ? Member::none : Member::routine;
   return info && info->is(OpFact::calls_function) ? Member::function : Member::none;
 }
@@ -39,7 +39,7 @@ void for_each_member(OB_GROUP_DATA& group, const Use& use) {
       std::vector<uint16_t>& code = routine.code.code;
       size_t next = 0;
       for (size_t at = 0; at < code.size(); at = next) {
-        next = at + 1 + rt_semfun_args_index(code[at]);  // behind the instruction's operands
+        next = at + 1 + rt_semfun_args_index(code[at]);  // after the instruction's operands
         if (next > code.size()) break;
         const Member member = member_of(&code[at]);
         if (member == Member::none) continue;
@@ -253,7 +253,7 @@ class Renumbering {
   }
 
   // Marks the routines of the application that replaced no built-in one when the group was compiled: their slots lay
-  // behind those of the built-in class. The mark keeps them from replacing a routine that the built-in class has got
+  // after those of the built-in class. The mark keeps them from replacing a routine that the built-in class has got
   // since.
   void mark_own_routines(OB_CLASS_ENTRY& type) {
     const BuiltInUse::Class* const then = find(type.descriptor.id);

@@ -1,7 +1,7 @@
 // Keeps applications running that were compiled before the built-in classes have grown.
 //
 // Compiled code names members by number: a field by its place in the object, a function or event by its slot. A new
-// member of a built-in class moves all members behind it, also in the classes of applications that descend from it. So
+// member of a built-in class moves all members after it, also in the classes of applications that descend from it. So
 // each group notes which built-in classes it uses, with a hash of their declarations and how many members they had.
 // When another machine reads the group and a hash differs, the group gets the new numbers before anybody uses it.
 // Members of a built-in class are found by name, and all other members move by as much as the built-in ancestor has

@@ -250,7 +250,7 @@ std::vector<DecodedRoutine::Embedded> find_embedded(ObThis* s, OB_GROUP_DATA* ow
   std::vector<OB_GROUP_DATA*> nesting{own};
   uint32_t next = 0;
   for (uint32_t at = 0; at < code.size(); at = next) {
-    next = at + 1 + rt_semfun_args_index(code[at]);  // behind the instruction's operands
+    next = at + 1 + rt_semfun_args_index(code[at]);  // after the instruction's operands
     if (code[at] == SM_ENTER_EMBEDDED && next <= code.size()) {
       // The operand is what the group around calls the class. From here on, the group that declares the class counts.
       OB_GROUP_DATA* group = nesting.back();

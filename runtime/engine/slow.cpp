@@ -257,7 +257,7 @@ bool get_argument_object(ObThis* s, const Ins* ip, Slot* base) {
   return expect_object(s, result.node, go_on);
 }
 
-// Does LAST_READ and the read behind it. The object ends here, so what was read of it is kept first.
+// Does LAST_READ and the read after it. The object ends here, so what was read of it is kept first.
 const Ins* read_last(ObThis* s, const Ins* ip) {
   EngineState& e = s->engine;
   Slot* const base = e.frame->base;
@@ -585,7 +585,7 @@ bool assign_item(ObThis* s, const Ins* ip, Slot* base) {
   return go_on;
 }
 
-// The slot gets the array and, behind it, the index. The item itself is only looked up when something is stored, since
+// The slot gets the array and, after it, the index. The item itself is only looked up when something is stored, since
 // the array may have changed by then.
 bool item_place(ObThis* s, const Ins* ip, Slot* base) {
   const Slot array = slot_at(base, ip->b);
@@ -786,7 +786,7 @@ bool append_place(ObThis* s, const Ins* ip, Slot* base) {
   OBDATA* place = told_of_changes ? nullptr : target_place(s, *target);
   const uint16_t how = op[0] == SM_ASSIGN_BLOB ? join_blobs : 0;
   const bool has_grown = join(s, place, target[1], target[2], how, target[1]);
-  if (!has_grown) return handlers[op[0]](s, /*top=*/target + 2, op);  // assigns the sum, which lies behind the place
+  if (!has_grown) return handlers[op[0]](s, /*top=*/target + 2, op);  // assigns the sum, which lies after the place
   if (target->node.mark == mark_owned) drop_temporary(s, *target);
   return true;
 }

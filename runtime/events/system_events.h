@@ -14,7 +14,7 @@ enum SystemEvent : uint16_t {
 };
 
 // Tells which events run for messages of numbers >= WM_USER, since that depends on the kind of control that gets them.
-// For `custom`, these events are kxm_custom01 and those behind it.
+// For `custom`, these events are kxm_custom01 and those after it.
 enum class MessageFamily : uint8_t { none, custom, button, combo_box, edit, list_box, ravelin };
 
 SystemEvent FN_SysEvtFromMsg(uint32_t message, MessageFamily);

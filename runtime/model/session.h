@@ -207,7 +207,7 @@ struct ObThis {
   std::atomic<bool> delete_on_exit{false};  // that thread destroys the session at its end
   std::shared_ptr<SessionLinks> links;
 
-  uint32_t random = 1;         // the last number behind the script function rand
+  uint32_t random = 1;         // the last number after the script function rand
   uint32_t gc_interval = 500;  // least milliseconds between two collections
 
   uint32_t restrictions = 0;      // what its scripts may not do: runtime/model/rights.h

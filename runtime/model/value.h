@@ -34,7 +34,7 @@ enum TypeCode : uint16_t {
 constexpr uint16_t flag_null = 0x0001;
 constexpr uint16_t flag_enumerated = 0x0002;       // of a class type: an enumerated value
 constexpr uint16_t flag_autoinstantiate = 0x0004;  // of a class type: the node makes and owns its object
-constexpr uint16_t places_mask = 0x003E;  // decimal: digits behind the point, or any_places; blob: 1 = fixed length
+constexpr uint16_t places_mask = 0x003E;  // decimal: digits after the point, or any_places; blob: 1 = fixed length
 constexpr uint16_t places_shift = 1;
 constexpr int any_places = 31;               // the decimal's number of places isn't fixed
 constexpr uint16_t mode_mask = 0x00C0;       // how an argument is passed; 0: by value, and for all that is no argument
@@ -112,7 +112,7 @@ struct OBDATA {
 };
 static_assert(sizeof(OBDATA) == 16 && offsetof(OBDATA, flags) == 8);
 
-// A slot of the value stack: a local variable or a temporary. Behind its node is room for a decimal, which needs no
+// A slot of the value stack: a local variable or a temporary. After its node is room for a decimal, which needs no
 // other memory then: the node points to this room, and is marked as borrowed. So a slot with a decimal isn't copied as
 // a plain node, since the copy would point into the old slot, but with set().
 struct OT_EXPR_STACK_SLOT {

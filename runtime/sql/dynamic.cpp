@@ -23,7 +23,7 @@ enum ParmType : uint16_t {
   typedate, typetime, typedatetime, parm_types  // how many there are
 };
 // clang-format on
-// The arrays stand one behind the other, beginning with the integers.
+// The arrays stand one after the other, beginning with the integers.
 uint16_t place_of_array(uint16_t type) { return (type ? type : uint16_t(typestring)) - typeinteger; }
 uint16_t input_array(uint16_t type) { return area_fields::inintparm + place_of_array(type); }
 uint16_t output_array(uint16_t type) { return area_fields::outintparm + place_of_array(type); }

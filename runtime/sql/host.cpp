@@ -209,7 +209,7 @@ bool Compiled::outputs(HostVariables variables, std::vector<OutputVariable>& lis
   const uint8_t* flags = pool->at(record.outputs, record.columns * sizeof(uint16_t));
   if (!flags) return false;
 
-  // The variables stand in a row, each with its indicator behind it if it has one.
+  // The variables stand in a row, each with its indicator after it if it has one.
   size_t next = 0;
   const auto take = [&]() -> RefPackage* {
     if (next == variables.size()) return nullptr;

@@ -209,7 +209,7 @@ int32_t follow(ObThis* s, Client& client, const KeptValue& object) {
     while (bytes.size() >= report_header && !is_ending(s)) {
       const auto code = uint32_t(word_at(bytes, 0));
       const auto size = uint32_t(word_at(bytes, 1));
-      if (size > largest_report) {  // nothing behind it can be understood
+      if (size > largest_report) {  // nothing after it can be understood
         client.stop_listening();
         bytes.clear();
       }

@@ -113,7 +113,7 @@ int32_t fnBlobMid(ObThis* s, uint32_t count) {
   return arguments.answer(node_blob(s, bytes.subspan(at, count_there)));
 }
 
-// Answers the position behind what it has written; null when it doesn't fit.
+// Answers the position after what it has written; null when it doesn't fit.
 int32_t fnBlobEdit(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
   RefPackage* ref = arguments.place();

@@ -13,7 +13,7 @@
 namespace kx {
 
 // This flag is set while routines are traced, and sends every call of a script to the interpreter's slow path. It is
-// the next bit behind those of the enumeration Attention.
+// the next bit after those of the enumeration Attention.
 constexpr auto attention_routines = Attention(8);
 
 constexpr uint32_t activity_bit(Activity kind) { return 1u << uint32_t(kind); }
@@ -55,7 +55,7 @@ struct TraceState {
   bool must_report_lines = false;  // the script that has called tracebegin is still to get hooks for its lines
   uint64_t stretch = 0;            // the number of the last tracebegin; each tracebegin in the process has another one
   TraceHeader header;
-  uint64_t largest = 0xF000'0000;  // bytes. Offsets have 32 bits, and the tables need room behind the records.
+  uint64_t largest = 0xF000'0000;  // bytes. Offsets have 32 bits, and the tables need room after the records.
 
   // A running script. If it began before the trace, only its lines are traced, and `type` is root_class.
   struct Call {

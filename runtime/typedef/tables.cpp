@@ -125,7 +125,7 @@ int32_t typdef_fwd(ObThis* s, uint32_t count) {
 
 // ---- The tables
 
-// All rows with their functions, behind an empty one. The two arrays are filled by assignments, which `filled` lists:
+// All rows with their functions, after an empty one. The two arrays are filled by assignments, which `filled` lists:
 // initialised arrays would be copies of tables with addresses, each of which costs time when the program starts.
 template <size_t... forwarders, size_t... scripts>
 std::vector<NativeMethodRecord> make_methods(std::index_sequence<forwarders...>, std::index_sequence<scripts...>) {

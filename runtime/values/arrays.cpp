@@ -22,7 +22,7 @@ bool begins_with_value(const OBDATA& empty) {
   return empty.type == type_blob && empty.style() == style_long;
 }
 
-// An array whose items are still to be filled in. A bounded array has them in its own block, behind the bounds. An
+// An array whose items are still to be filled in. A bounded array has them in its own block, after the bounds. An
 // unbounded one (`count` is 0) gets memory for them from make_room().
 ScriptArray* new_array(SubPool& pool, const OBDATA& empty, std::span<const ArrayBound> bounds, uint32_t count) {
   const size_t head = sizeof(ScriptArray) + bounds.size_bytes();

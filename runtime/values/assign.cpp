@@ -86,7 +86,7 @@ void take_payload(ObThis* s, OBDATA& target, OBDATA value) {
   if (old.p && owns_payload(old)) pool_free(old.p);
 }
 
-// A slot of the value stack has room for a decimal behind its node; any other place gets a block of memory.
+// A slot of the value stack has room for a decimal after its node; any other place gets a block of memory.
 Decimal* decimal_room(ObThis* s, OBDATA& place) {
   auto* behind = reinterpret_cast<Decimal*>(&place + 1);
   const bool has_decimal = place.dec && (place.flags & style_mask) == heap_style;

@@ -80,7 +80,7 @@ void on_fault(int signal, siginfo_t* info, void* context) {
   if (old.sa_flags & SA_SIGINFO) return old.sa_sigaction(signal, info, context);
   if (old.sa_handler != SIG_DFL && old.sa_handler != SIG_IGN) return old.sa_handler(signal);
   ::signal(signal, SIG_DFL);  // the fault happens again, and ends the program as usual
-  // A signal that was sent has to be sent again, and so has a trap, behind which some processors go on.
+  // A signal that was sent has to be sent again, and so has a trap, after which some processors go on.
   if (!by_processor || signal == SIGTRAP) ::raise(signal);
 }
 

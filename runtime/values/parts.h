@@ -31,7 +31,7 @@ View<C> middle(View<C> text, int32_t start, int32_t count) {
   return text.substr(within(int64_t(start) - 1, text.size()), within(count, text.size()));
 }
 
-// What stands before and behind a part.
+// What stands before and after a part.
 template <class C>
 std::pair<View<C>, View<C>> around(View<C> text, int32_t start, int32_t count) {
   const size_t begin = within(int64_t(start) - 1, text.size());

@@ -10,7 +10,7 @@
 namespace kx {
 namespace {
 
-// Puts more bytes at the end of an owned block, and some zeros behind them. The bytes may be a part of the block
+// Puts more bytes at the end of an owned block, and some zeros after them. The bytes may be a part of the block
 // itself, which can move while it grows.
 void* grow(void* block, size_t end, std::span<const std::byte> tail, size_t zeros) {
   // Where the new bytes lie in the block. If they lie in front of the block, this is a huge number.
@@ -29,7 +29,7 @@ char16_t* grow(char16_t* text, std::u16string_view tail) {
 
 uint8_t* grow(const OBDATA& blob, std::span<const uint8_t> tail) {
   const size_t length = bytes_of(blob).size();
-  constexpr size_t further_bytes = length_bytes + 1;  // the length in front of the blob's bytes, and a zero behind them
+  constexpr size_t further_bytes = length_bytes + 1;  // the length in front of the blob's bytes, and a zero after them
   if (length + tail.size() > UINT32_MAX - further_bytes) throw std::bad_alloc();
   void* grown = grow(blob.blob, length_bytes + length, std::as_bytes(tail), /*zeros=*/1);
   *static_cast<uint32_t*>(grown) = uint32_t(length + tail.size());

@@ -49,7 +49,7 @@ class Application : public testing::Test {
   std::string boxes;
 
  private:
-  // Types can refer to files behind theirs, so declarations are read twice before the scripts.
+  // Types can refer to files after theirs, so declarations are read twice before the scripts.
   void compile(std::u16string_view bundle) {
     const std::unique_ptr<ObThis> s(ob_mgr_init());
     std::filesystem::remove(to_utf8(library_));

@@ -640,7 +640,7 @@ TEST_F(ComponentHost, RunsWhatACallHasPostedAsAPartOfIt) {
 }
 
 // Where all calls are in transactions. Other components decide themselves what they store at once. Of both, what an
-// event does behind the call is kept.
+// event does after the call is kept.
 TEST_F(ComponentHost, KeepsNothingFromItsTransaction) {
   const std::string source = "tests/component_host/poster.kxs",
                     database = "poster.database=" + file("halves.db") + "\n";

@@ -15,7 +15,7 @@
 namespace kx::print {
 namespace {
 
-// Wherever the disk is full: in the pages, in the fonts behind them, or at the very end.
+// Wherever the disk is full: in the pages, in the fonts after them, or at the very end.
 TEST(PrintJobs, FailWhenTheDiskIsFull) {
   const std::string path = testing::TempDir() + "job" + std::to_string(getpid()) + ".pdf";
   const auto print = [&] {

@@ -205,7 +205,7 @@ subroutine later (string text)
    messagebox("", text)
 end subroutine
 )");
-  struct Last final : ObRequest {  // behind the helper's own posts
+  struct Last final : ObRequest {  // after the helper's own posts
     int32_t execute(ObThis*) override {
       thread.set_value(std::this_thread::get_id());
       return 0;

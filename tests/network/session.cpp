@@ -112,7 +112,7 @@ class Sessions : public Hosted {
   const std::shared_ptr<SMI_LISTENER> listener = std::make_shared<SMI_LISTENER>();
 };
 
-// Everything behind the transport's header.
+// Everything after the transport's header.
 class Client {
  public:
   Client() {

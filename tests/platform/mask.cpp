@@ -23,7 +23,7 @@ std::string told(const EditMask& mask, EditMask::Text text, bool caret = true) {
 }
 
 TEST(EditMask, Typing) {
-  // In the keys < is Backspace, > Delete, [ and ] move the caret, ^ and v spin; a key behind * replaces all.
+  // In the keys < is Backspace, > Delete, [ and ] move the caret, ^ and v spin; a key after * replaces all.
   const struct {
     MaskType type;
     std::u16string_view mask, before, keys;

@@ -192,7 +192,7 @@ TEST_F(TypedValues, KeepTheirCentury) {
   EXPECT_EQ(year(u"01.01.49", u""), "2049");
   EXPECT_EQ(year(u"01.01.0926", u"2026-01-01"), "refu");  // 09 over the beginning of 2026
   EXPECT_EQ(year(u"01.01.0926", u"0926-12-31"), "0926");
-  EXPECT_EQ(year(u"01.01.8152", u""), "refu");  // 81 with 52 behind it; the format would show 52
+  EXPECT_EQ(year(u"01.01.8152", u""), "refu");  // 81 with 52 after it; the format would show 52
 }
 
 // Only what is typed changes.

@@ -118,7 +118,7 @@ TEST_F(Instructions, WorkOnEveryTypeOfNumber) {
     for (const auto& [from, unused] : std::span(types, numeric))
       if (from != std::string(name)) expect(with(from + std::string(":7 CNV_") + from + "_TO_# 1", name), is + "7");
     const std::string wide = type == type_double || type == type_longlong || type == type_decimal ? "_#" : "";
-    // An item of a list; one behind its end, unchecked and checked.
+    // An item of a list; one after its end, unchecked and checked.
     const std::string items =
         "#:6 BUILD_UNBOUNDED_ARRAYLIST " + std::to_string(type) + " " + std::to_string(flags_of_type(type)) + " 1 ";
     for (const std::string& checked :

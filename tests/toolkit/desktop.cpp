@@ -193,7 +193,7 @@ TEST_F(Toolkit, NobodyAnswersABoxUnread) {
     From from;
     uint8_t last_key;  // before the box comes, and for how long nothing happens then
     int32_t pause;
-    uint8_t key;      // in the box, five times; '4' with Enter right behind it, as from a scanner
+    uint8_t key;      // in the box, five times; '4' with Enter right after it, as from a scanner
     int32_t answers;  // the first one that does; 0: none
   } const cases[] = {
       {key, key_enter, 0, key_space, 1},     {key, 'A', 0, key_enter, 0},

@@ -39,7 +39,7 @@ class Tokens {
   [[noreturn]] void fail(const std::string& what) const { throw std::runtime_error(place_ + ": " + what); }
   bool done() const { return at_ == words_.size(); }
   std::string peek(size_t ahead = 0) const { return at_ + ahead < words_.size() ? words_[at_ + ahead].text : ""; }
-  // Goes behind the next word if it is this one.
+  // Goes after the next word if it is this one.
   bool skip(const std::string& word) {
     if (peek() != word) return false;
     ++at_;
@@ -56,7 +56,7 @@ class Tokens {
   int number() {
     const bool negative = skip("-");
     if (!std::isdigit(uint8_t(peek()[0]))) fail("expected a number instead of '" + peek() + "'");
-    const int value = std::stoi(take(), nullptr, /*base=*/0);  // 0: decimal, or hexadecimal behind 0x
+    const int value = std::stoi(take(), nullptr, /*base=*/0);  // 0: decimal, or hexadecimal after 0x
     return negative ? -value : value;
   }
   // The text in quotes that comes next, with its blanks.
@@ -170,7 +170,7 @@ std::vector<FunctionLine> forms_of(Tokens& tokens, const FunctionLine& function)
 
 // ---- Members of a class
 
-// Reads one of the words behind a native: who can call it, whether it has a quick form, or where it is.
+// Reads one of the words after a native: who can call it, whether it has a quick form, or where it is.
 void add_word(Tokens& tokens, FunctionLine& binding) {
   if (tokens.skip("safe")) {
     binding.right = "safe";
@@ -186,12 +186,12 @@ void add_word(Tokens& tokens, FunctionLine& binding) {
   }
 }
 
-// Reads what stands behind the name, and adds all forms of the function, which all do the same.
+// Reads what stands after the name, and adds all forms of the function, which all do the same.
 void add_functions(Tokens& tokens, TypeLines& type, FunctionLine function) {
   std::vector<FunctionLine> forms = {function};
   if (tokens.peek() == "(") forms = forms_of(tokens, function);
 
-  // Behind the parameters stands what the function does: a script, a system event, or a native.
+  // After the parameters stands what the function does: a script, a system event, or a native.
   FunctionLine binding;
   if (tokens.skip(":")) {
     binding.script = tokens.rest();
@@ -360,7 +360,7 @@ const FunctionLine* find_inherited(const TypeLines& type, const std::string& tex
   return nullptr;
 }
 
-// Numbers the slots and fields of a class behind those of its ancestor. But a function that an ancestor has in the same
+// Numbers the slots and fields of a class after those of its ancestor. But a function that an ancestor has in the same
 // form gets the slot of the ancestor's function, so that it runs in place of that one.
 void number_members(TypeLines& type) {
   if (type.ancestor) {
@@ -501,7 +501,7 @@ void read_file(const std::filesystem::path& path, std::multimap<int, TypeBlock>&
       continue;
     }
     if (words.compare(indent, 2, "//") == 0) {
-      if (number == 1) area = words.substr(3);  // behind "// "
+      if (number == 1) area = words.substr(3);  // after "// "
       continue;
     }
     if (indent >= 4 && block) {  // this line continues the one above
@@ -546,7 +546,7 @@ std::vector<std::string> statements_of(const FunctionLine& f) {
   while (begin < f.script.size()) {
     const size_t end = std::min(f.script.find("; ", begin), f.script.size());
     statements.push_back(f.script.substr(begin, end - begin));
-    begin = end + 2;  // behind "; "
+    begin = end + 2;  // after "; "
   }
   return statements;
 }

@@ -24,7 +24,7 @@ struct ParameterLine {
 // One form of a function, or an event. Functions with several forms have a line for each.
 struct FunctionLine {
   std::string place;    // file and line
-  std::string written;  // the line up to the "=" or ":", behind which stands what the function does
+  std::string written;  // the line up to the "=" or ":", after which stands what the function does
   std::string text;     // what users read about it in the reference
   std::string name;
   std::string result = "void";

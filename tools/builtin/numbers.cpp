@@ -30,7 +30,7 @@ void write(const std::string& name, const std::string& text) {
   if (!(file << text).flush()) throw std::runtime_error(path.string() + ": can't be written");
 }
 
-// A name of the script language in C++. Names that C++ or these headers use for something else get a "_" behind them.
+// A name of the script language in C++. Names that C++ or these headers use for something else get a "_" after them.
 std::string identifier(const std::string& name) {
   static const std::set<std::string> taken = {
       "and",      "asm",       "auto",     "bool",     "break",     "case",     "catch",  "char",     "class",

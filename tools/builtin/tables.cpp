@@ -17,7 +17,7 @@ class ScriptWriter {
   ScriptWriter(const TypeLines& type, const FunctionLine& function) : type_(type), function_(function) {}
 
   std::string body() {
-    // Errors tell the line. The first statement of a function is in line 2, behind its header; events have no header.
+    // Errors tell the line. The first statement of a function is in line 2, after its header; events have no header.
     const std::string lines_before = function_.event ? "0" : "1";
     std::string text = "  Statements f(s, " + lines_before + ");\n";
     std::string end = "f.finish()";

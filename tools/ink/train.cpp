@@ -57,8 +57,8 @@ struct Counts {
   }
 };
 
-// The share of the sequence's last letter among all letters that come behind the same letters. For rare sequences,
-// `shorter` counts more, which is the share behind one letter less.
+// The share of the sequence's last letter among all letters that come after the same letters. For rare sequences,
+// `shorter` counts more, which is the share after one letter less.
 double share(const std::vector<double>& counts, size_t sequence, double shorter, double trust) {
   double all = 0;
   for (size_t letter = 0; letter < Model::letter_count; letter++) {
@@ -99,7 +99,7 @@ void learn_language(Model& model) {
   for (size_t k = 0; k < 25; k++) {
     double all = 0;
     for (size_t next = 0; next < 5; next++) all += counts.kinds[k - k % 5 + next];
-    // The five kinds share a part of the probability equally. It is larger behind a blank, since notes begin more words
+    // The five kinds share a part of the probability equally. It is larger after a blank, since notes begin more words
     // with digits than prose does.
     const bool behind_blank = k < 5;
     const double shared = behind_blank ? 0.2 : 0.01;

@@ -96,7 +96,7 @@ class ClientArguments {
   ClientArguments(ObThis* s, const ComponentRoutine& routine)
       : list(s), marks(routine.arguments.size() + 1), s_(s), routine_(routine) {}
 
-  // False when the request doesn't fit the declaration. `null_marks`: behind the arguments, the request says of each
+  // False when the request doesn't fit the declaration. `null_marks`: after the arguments, the request says of each
   // whether it is null.
   bool read(ComponentValueReader& reader, bool null_marks) {
     for (const ComponentRoutine::Argument& declared : routine_.arguments) {

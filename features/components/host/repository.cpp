@@ -197,7 +197,7 @@ std::optional<User> Repository::recognise(std::string_view name, const std::stri
 std::optional<User> Repository::login(std::string_view name, const std::string& password) const {
   const std::optional<Entry> entry = find(name);
   // For an unknown name the password is hashed all the same, so that this takes as long. "$6$" is the kind of hash that
-  // `openssl passwd -6` makes; behind it stands only a salt.
+  // `openssl passwd -6` makes; after it stands only a salt.
   const std::string hash = entry ? entry->hash : "$6$x7rBv0wTgq2k$";
   // Good hashes take memory and time, and anybody can ask for one, so only one is made at a time.
   static std::mutex one_at_a_time;

@@ -531,7 +531,7 @@ orb::Ref Server::factory(const std::shared_ptr<Login>& login, const std::string&
   reference = orb::serve({home_of(name), factory_id},
                          [this, login, wanted](orb::Stream& s, std::string_view operation, const orb::Caller& by) {
                            login->use(by);
-                           // Some clients write the signature behind the name.
+                           // Some clients write the signature after the name.
                            if (operation != "create" && !operation.starts_with("create__"))
                              return s.fail(orb::bad_operation);
                            create(login, wanted, s);

@@ -28,7 +28,7 @@ class Transaction {
   // `begun_by`: the script that has begun it, and alone may end it; null: the host has begun it.
   explicit Transaction(Instance* begun_by = nullptr, std::chrono::seconds limit = {});
   Status status() const;                                  // a transaction past its time can only be rolled back
-  bool has_ended() const { return status() > prepared; }  // all that comes behind `prepared` is an end
+  bool has_ended() const { return status() > prepared; }  // all that comes after `prepared` is an end
   bool is_late() const;                                   // it is past its time, and still holds what it has changed
   bool can_commit() const;                                // nobody is against it
   void mark_rollback();

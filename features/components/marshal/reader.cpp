@@ -178,7 +178,7 @@ bool ComponentValueReader::read_fields(OB_OBJECT_BASE& object, uint32_t first) {
   for (uint32_t i = first; i < object.getNumFields() && done; ++i) {
     OBDATA* const field = object.getFieldRef(i);
     done = field && read_place(*field);
-    nested_.push_back(field);  // for its null mark, which read_null_marks() finds behind all values
+    nested_.push_back(field);  // for its null mark, which read_null_marks() finds after all values
   }
   --depth_;
   if (!done) return fail(orb::marshal);

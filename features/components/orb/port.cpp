@@ -42,7 +42,7 @@ namespace {
 using Clock = std::chrono::steady_clock;
 
 constexpr size_t header_size = 12;                // of a message: GIOP, version, flags, kind, size
-constexpr size_t longest_of_stranger = 64 << 10;  // bytes behind the header
+constexpr size_t longest_of_stranger = 64 << 10;  // bytes after the header
 constexpr size_t key_is_within = 1024;            // a message names its object within so many bytes from its start
 constexpr size_t most_strangers = 1000;           // may be silent at a time; fewer if the process may open few files
 constexpr size_t most_heard = 200;                // strangers whose messages have a thread

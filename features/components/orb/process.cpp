@@ -41,7 +41,7 @@ Ref own(CORBA::Object_ptr object) {
   return {object, [](CORBA::Object_ptr o) { CORBA::release(o); }};
 }
 
-// The caller's options come behind our settings. So they count where both set the same thing.
+// The caller's options come after our settings. So they count where both set the same thing.
 bool start(std::vector<std::string> options) {
   const std::lock_guard lock(process_mutex);
   if (!CORBA::is_nil(running)) return true;

@@ -29,7 +29,7 @@ struct Raised : CORBA::UserException {
   }
   void _raise() const override { throw *this; }
   const char* _NP_repoId(int* size) const override {
-    *size = int(stream.exception_id.size() + 1);  // with the zero behind the text
+    *size = int(stream.exception_id.size() + 1);  // with the zero after the text
     return stream.exception_id.c_str();
   }
   void _NP_marshal(cdrStream& to) const override { StreamAccess::send(stream, to); }

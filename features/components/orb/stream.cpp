@@ -109,12 +109,12 @@ void StreamAccess::send(const Stream& stream, cdrStream& to) {
 }
 
 // Copies what is left of a message, fragment by fragment. Numbers are padded to multiples of their size, counted from
-// the beginning of the message. So the copy must begin as far behind a multiple of eight as the original does, which
+// the beginning of the message. So the copy must begin as far after a multiple of eight as the original does, which
 // depends on the version of the protocol. A message that is too long is read to its end, since the connection goes on.
 void StreamAccess::take(Stream& stream, cdrStream& from) {
   if (!stream.in_) stream.in_ = std::make_shared<cdrMemoryStream>();
   cdrMemoryStream& in = *stream.in_;
-  const auto phase = [&] { return uintptr_t(from.inPtr()) % 8; };  // how far behind a multiple of 8 the next byte lies
+  const auto phase = [&] { return uintptr_t(from.inPtr()) % 8; };  // how far after a multiple of 8 the next byte lies
   in.rewindPtrs();
   in.setByteSwapFlag(from.unmarshal_byte_swap() != omni::myByteOrder);
   in.TCS_C(from.TCS_C());  // the character set of its texts

@@ -131,7 +131,7 @@ std::string date_fault_of(const std::string& file) {
     std::strftime(day, sizeof day, "%Y-%m-%d", &date);
     fault = file + (is_over ? ": the certificate has expired on " : ": the certificate is valid only from ") + day;
   }
-  ERR_clear_error();  // reading behind the last certificate has left an error
+  ERR_clear_error();  // reading after the last certificate has left an error
   return fault;
 }
 

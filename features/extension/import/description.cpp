@@ -193,7 +193,7 @@ class ObZorvParser {
     require(u"<)>", u"<,or)>");
   }
 
-  // Reads what comes behind the opening bracket: "]", "5]", "0 to 9, 3]". A number alone is the upper bound, and the
+  // Reads what comes after the opening bracket: "]", "5]", "0 to 9, 3]". A number alone is the upper bound, and the
   // lower one is 1.
   ArrayBounds read_bounds() {
     ArrayBounds array;

@@ -140,7 +140,7 @@ class Instance final : public Counted<KXIInstance, KXIInstanceRuntime>, private 
     const Member* const member = find(names[0]);
     if (!member) return fail;
     ids[0] = member->id;
-    // Behind the member's name are those of parameters. They get the numbers 3, 4 and so on, which no function here
+    // After the member's name are those of parameters. They get the numbers 3, 4 and so on, which no function here
     // takes.
     for (int32_t i = 1; i < count; ++i) ids[i] = i + 2;
     return 0;
@@ -215,7 +215,7 @@ class Instance final : public Counted<KXIInstance, KXIInstanceRuntime>, private 
 };
 
 // Lists the public members, except those of built-in classes. If a field has a place in the object, its id is the
-// number of that place, from 1. Indirect fields and functions get the numbers behind the last place.
+// number of that place, from 1. Indirect fields and functions get the numbers after the last place.
 void Instance::list_members() {
   int32_t last = int32_t(node.object->getNumFields());
   for (const FieldInfo& field : ob_get_type_field_info(s, type())) {

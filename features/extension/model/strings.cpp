@@ -31,7 +31,7 @@ class String final : public Counted<KXIString> {
     text_->insert(before, more);
     return 0;
   }
-  // `end` is the place behind the part's last character, and there must be a character of the text at that place. So
+  // `end` is the place after the part's last character, and there must be a character of the text at that place. So
   // the part never has the text's last character. Callers rely on this.
   KXRESULT Substring(uint32_t start, uint32_t end, KXIString** out) override {
     if (start >= end || end >= length()) return fail;

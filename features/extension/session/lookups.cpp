@@ -53,7 +53,7 @@ class TypeList {
     return all_used && value == whole;
   }
 
-  // "readonly string[]" and so on, up to the comma behind it.
+  // "readonly string[]" and so on, up to the comma after it.
   bool read_argument(CallArgument& argument) {
     std::u16string_view name = take_word();
     argument.assignable = name == u"ref";

@@ -22,7 +22,7 @@ struct TraceActivity {
 };
 
 // A group of the traced application. A class in an activity has only the id of its group, in its low 16 bits; a table
-// behind the activities has the names.
+// after the activities has the names.
 struct TraceGroup {
   uint16_t id = 0;
   uint32_t edit_time = 0;  // when its source was last changed, in seconds since 1970

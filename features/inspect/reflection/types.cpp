@@ -51,7 +51,7 @@ struct WantedArgument {
   std::optional<std::vector<ArrayBound>> bounds;  // no value: no array; an empty list: an unbounded array
 };
 
-// The functions that begin with `take` remove what they find at the start of the text, with the blanks behind it. This
+// The functions that begin with `take` remove what they find at the start of the text, with the blanks after it. This
 // function answers whether the text began with `start`.
 bool take(std::u16string_view& text, std::u16string_view start) {
   if (!text.starts_with(start)) return false;
@@ -76,7 +76,7 @@ std::optional<int32_t> take_number(std::u16string_view& text) {
   return int32_t(value);
 }
 
-// The bounds of an array, from behind the opening bracket to the closing one. None when they are wrong.
+// The bounds of an array, from after the opening bracket to the closing one. None when they are wrong.
 std::optional<std::vector<ArrayBound>> read_bounds(std::u16string_view text) {
   std::vector<ArrayBound> bounds;
   while (text != u"]") {

@@ -302,7 +302,7 @@ class DKX_ServedCall final : public OB_MARSHALING {
     const SmiTraceBlock traced(trace(), u"Write Invoke Reply:\r\n");
     ValueWriter writer(s, *service_->remote(), service_->exports, reply_);
 
-    // Behind the result come the variables that the call may have changed.
+    // After the result come the variables that the call may have changed.
     bool written = writer.write(result, declared_);
     trace().traceFormat(SMI_TRACE::dump_args, u"Write Returned Reference Args: (%u)\r\n", uint32_t(variables_.size()));
     const SmiTraceScope indented(trace(), SMI_TRACE::dump_args);

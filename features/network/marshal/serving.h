@@ -6,7 +6,7 @@
 namespace kx {
 
 // Carries out a request of one of the kinds delete_instance to set_property, and sends the answer. `in` has the rest of
-// the message, behind the id of the caller's queue. Only the session's thread calls this.
+// the message, after the id of the caller's queue. Only the session's thread calls this.
 void serve_call(ObThis*, const std::shared_ptr<DKX_SESSION_SERVICE>&, DKX_Request, uint32_t sequence,
                 SMIMSG_READER& in);
 

@@ -146,7 +146,7 @@ bool ValueWriter::enumerated(const OBDATA& value) {
 bool ValueWriter::array(const OBDATA& value, std::u16string_view declared) {
   const ScriptArray& list = *value.array;
 
-  // The type of the items is written as a tag: a simple type is its own tag, and behind that of a class comes its name.
+  // The type of the items is written as a tag: a simple type is its own tag, and after that of a class comes its name.
   const bool of_class = list.item_type() >= first_class_type;
   uint8_t item_tag = uint8_t(list.item_type());
   std::u16string_view name;

@@ -1,7 +1,7 @@
 // The messages of the session service: a client asks for a session, its objects and their calls; a server answers, and
 // may call the client's objects in turn.
 //
-// Behind the transport's header each message has a body header of 12 bytes: its length (u16), "SESNSRVC", the version
+// After the transport's header each message has a body header of 12 bytes: its length (u16), "SESNSRVC", the version
 // 0, and the kind of the request or reply. Calls and their answers are in features/network/marshal.
 #pragma once
 #include <memory>
@@ -73,7 +73,7 @@ void dkx_write_stop_server(ObThis*, SMIMSG&);
 
 // ---- The server's answers. An error is either one that the server reports, or says what is wrong with the message.
 
-// Reads what all answers begin with. Without an error, the reader then stands behind both headers, and the reply is of
+// Reads what all answers begin with. Without an error, the reader then stands after both headers, and the reply is of
 // the expected kind.
 SmiError read_reply(const MessagePtr&, SMIMSG_READER&, DKX_Reply expected);
 SmiError dkx_read_session_reply(const MessagePtr&, uint32_t& session, DKX_Privilege&);

@@ -267,7 +267,7 @@ size_t SocketConnection::take(void* to, size_t most) {
   return size;
 }
 
-// The bytes that are held move to the front of `ahead_`, so that there is room behind them.
+// The bytes that are held move to the front of `ahead_`, so that there is room after them.
 void SocketConnection::lookAhead() {
   ahead_.resize(read_ahead);
   std::memmove(ahead_.data(), held().data(), held().size());

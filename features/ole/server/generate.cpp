@@ -107,7 +107,7 @@ class Interface {
       if (declared.is_reference()) parameters.push_back({name, {VT_PTR, type}, PARAMFLAG_FIN | PARAMFLAG_FOUT});
       else parameters.push_back({name, {type}, PARAMFLAG_FIN});
     }
-    // A library has each name once, so further functions of one name get their number behind it.
+    // A library has each name once, so further functions of one name get their number after it.
     const auto has_name = [&](const FUNCDESC& other) { return same_name(other.name, symbol.name); };
     if (std::ranges::any_of(functions, has_name)) symbol.name += u"@" + longlong_text(id);
     const OBDATA returned = make_node(/*word=*/0, /*flags=*/0, routine.return_type, routine.group_id);

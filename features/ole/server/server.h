@@ -15,7 +15,7 @@ namespace kx::ole {
 inline constexpr GUID session_library_id = KX_GUID(0x102);
 Ref<ITypeLib> session_type_library();
 
-// One runtime that works for clients. It is what they get when they make a "Quarvelstone.Application"; behind the
+// One runtime that works for clients. It is what they get when they make a "Quarvelstone.Application"; after the
 // object of a registered script class it stands unseen.
 class Session final : public com::Members {
  public:

@@ -71,7 +71,7 @@ void Extent::include(double number) {
   if (number > 0) least_positive = std::min(least_positive, number);
 }
 
-// The categories lie at 0, 1, 2 ..., with half a step free before the first and behind the last.
+// The categories lie at 0, 1, 2 ..., with half a step free before the first and after the last.
 Scale::Scale(const std::vector<Datum>& categories)
     : least_(-.5), most_(double(std::max<size_t>(categories.size(), 1)) - .5), type_(type_string),
       marks_(categories.size()), categories_(&categories) {

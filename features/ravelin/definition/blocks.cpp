@@ -148,7 +148,7 @@ Found search(Block& parent, Wanted&& wanted) {
   return {};
 }
 
-// The column or formula that "#3" stands for: formulas are counted behind the columns.
+// The column or formula that "#3" stands for: formulas are counted after the columns.
 Found search_number(Block& root, Text number) {
   size_t used = 0;
   int64_t left = parse_longlong(number, &used);

@@ -133,7 +133,7 @@ class Definition {
   double pixels_per_unit() const;
 
  private:
-  friend class Completion;  // fills in all members behind `root_`
+  friend class Completion;  // fills in all members after `root_`
   struct Named {
     const Block* block;
     int field = 0;  // the field's number from 1; 0: an element or group that isn't a field
@@ -155,7 +155,7 @@ class Definition {
 // What a path leads to.
 struct Target {
   const Block* block = nullptr;  // an empty block stands for a band that isn't there; null: the path is wrong
-  Text rest;                     // the rest of the path, behind the part that names the block
+  Text rest;                     // the rest of the path, after the part that names the block
   const Attribute* attribute = nullptr;
   bool computed = false;
 };

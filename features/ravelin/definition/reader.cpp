@@ -70,7 +70,7 @@ void Reader::skip_space() {
   }
 }
 
-// Whether the block ends here. If so, the reader goes behind its closing parenthesis.
+// Whether the block ends here. If so, the reader goes after its closing parenthesis.
 bool Reader::closes(const Item& block) {
   if (at_end()) mistake(block.at, u"this %s has no closing )", block.path);
   if (text_[at_] != u')') return false;

@@ -8,7 +8,7 @@
 namespace kx::ravelin {
 
 // What a node of an expression does. The order matters: types.cpp and other files ask for ranges, and the parser finds
-// @row and the operators behind it, and also the sums, by counting.
+// @row and the operators after it, and also the sums, by counting.
 enum class Op : uint8_t {
   constant,
   column,  // a column and the next three are known by their `index`

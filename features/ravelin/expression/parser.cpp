@@ -40,7 +40,7 @@ class Parser {
   };
 
   char16_t peek(size_t ahead = 0) const { return at_ + ahead < text_.size() ? text_[at_ + ahead] : u'\0'; }
-  size_t here();  // passes over white space, and answers the place behind it in the definition
+  size_t here();  // passes over white space, and answers the place after it in the definition
   Text word_ahead();
   Text take_word();
   bool take(Text word_or_sign);  // takes the word or sign, if it comes next
@@ -239,7 +239,7 @@ Expression Parser::product() {
   }
 }
 
-// A value with signs in front. A sign holds for the whole power behind it, so -2^2 is -4. An exponent can also have
+// A value with signs in front. A sign holds for the whole power after it, so -2^2 is -4. An exponent can also have
 // signs, but no power belongs to it: 2^-1^2 is (2^-1)^2.
 Expression Parser::signed_value(bool with_powers) {
   const size_t at = here();
@@ -345,7 +345,7 @@ Expression Parser::number() {
   return make_constant(int64_t(exact.digits()), exact.digits() > INT32_MAX ? type_longlong : type_long);
 }
 
-// A text in quotes of either kind. Behind a "~", a quote is an ordinary character, and some letters stand for a control
+// A text in quotes of either kind. After a "~", a quote is an ordinary character, and some letters stand for a control
 // character.
 Expression Parser::string() {
   constexpr Text letters = u"nrtbfv";
@@ -431,7 +431,7 @@ Expression Parser::field(Text name, size_t at) {
   return {.op = Op::formula, .type = formula.type, .index = index, .uses = formula.uses, .depth = formula.depth + 1};
 }
 
-// Reads sum(VALUE per GROUP) and similar calls, from behind the opening parenthesis. Without a group, all rows count.
+// Reads sum(VALUE per GROUP) and similar calls, from after the opening parenthesis. Without a group, all rows count.
 Expression Parser::aggregate(Op op, size_t at) {
   std::vector<Expression> operands;
   here();  // peek() doesn't pass over white space

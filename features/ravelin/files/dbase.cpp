@@ -21,7 +21,7 @@ struct Layout {
   size_t head;
   size_t descriptor;  // of a field
   size_t width_at;    // where the descriptor has the field's width
-  size_t places_at;   // where the descriptor says how many digits stand behind the point
+  size_t places_at;   // where the descriptor says how many digits stand after the point
   size_t most_fields;
   size_t longest_record;
   int64_t most_records;
@@ -41,7 +41,7 @@ constexpr Layout layout_3{.head = 32,
                           .longest_record = 65535,
                           .most_records = INT32_MAX};
 constexpr size_t kind_at = 11;  // the place of the field's kind in the descriptors of both versions
-// In version II the descriptors always have the same room, with the mark `fields_end` behind the last one.
+// In version II the descriptors always have the same room, with the mark `fields_end` after the last one.
 constexpr size_t whole_head_2 = layout_2.head + layout_2.most_fields * layout_2.descriptor + 1;
 constexpr size_t name_length = 10;
 constexpr char fields_end = '\r';  // stands in place of a further descriptor
@@ -141,7 +141,7 @@ std::string Writer::cell(int32_t row, size_t column, char kind) {
   const Table::Heading& heading = table_.headings[column];
   if (const auto* number = std::get_if<double>(&value)) {
     if (!std::isfinite(*number)) throw_file_problem(u"row %d: %s isn't a number", row + 1, heading.name);
-    char digits[400];  // the largest double has 309 digits in front of the point, the smallest has some 330 behind it
+    char digits[400];  // the largest double has 309 digits in front of the point, the smallest has some 330 after it
     char* const last = std::end(digits);
     const bool is_real = heading.type.type == type_real;  // a real has the digits of a float
     std::to_chars_result written;

@@ -324,7 +324,7 @@ int32_t import_pasted(Store& store, Text text, FileType type, const ImportRange&
                       Author author) {
   Import import(store, type, range);
   import.author = author;
-  // `column_names` is a line of names, perhaps with the stored values in the lines behind it. The text may show the
+  // `column_names` is a line of names, perhaps with the stored values in the lines after it. The text may show the
   // values less exactly.
   const size_t end = std::min(column_names.find(u"\r\n"), column_names.size());
   const bool has_values = type == FileType::text && end < column_names.size();

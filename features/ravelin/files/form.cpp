@@ -70,7 +70,7 @@ std::u16string text_in_form(Calculator& calculator, int column, Place place) {
 
 // ---- Writing
 
-// Writes the rows as a form in which each item is a field. The field's name has the id of the row, and behind it the
+// Writes the rows as a form in which each item is a field. The field's name has the id of the row, and after it the
 // name of the column: "17.city".
 class FormWriter {
  public:

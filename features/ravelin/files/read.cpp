@@ -21,8 +21,8 @@ class DelimitedReader {
   void finish();
 
  private:
-  // Where the reader is: at the beginning of a line or field, within plain text or quotes, right behind a closing
-  // quote, or right behind a return, to which a line feed may belong.
+  // Where the reader is: at the beginning of a line or field, within plain text or quotes, right after a closing
+  // quote, or right after a return, to which a line feed may belong.
   enum class State { line_begins, field_begins, plain, quoted, after_quote, after_return };
   struct Span {
     size_t end;   // where the field ends in `record_`, and the next one begins
@@ -100,7 +100,7 @@ bool DelimitedReader::feed(Text text) {
   return true;
 }
 
-// The text has ended, perhaps without a line feed behind the last record.
+// The text has ended, perhaps without a line feed after the last record.
 void DelimitedReader::finish() {
   if (state_ == State::quoted)
     throw_file_problem(u"line %lld, column %d: a quote isn't closed", records_ + 1, fields_.size() + 1);

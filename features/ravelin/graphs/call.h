@@ -21,7 +21,7 @@ class GraphCall : public Arguments {
 
   // ---- Arguments
 
-  // The place of a series or point, which scripts count from 1. 0 and negative numbers give a place far behind the last
+  // The place of a series or point, which scripts count from 1. 0 and negative numbers give a place far after the last
   // one, so that they need no check of their own.
   size_t index() { return size_t(uint32_t(integer() - 1)); }
   Place series_by_name();  // nothing if the graph has no such series

@@ -195,7 +195,7 @@ std::pair<int32_t, int32_t> current_rows_of(Store& store, const Block& element) 
   const auto starts = store.group_starts(level);
   if (!starts || starts->empty()) return {1, store.row_count()};
   const auto next = std::ranges::upper_bound(*starts, std::max(store.current_row(), 1));
-  const int32_t first = next[-1];  // `next` begins behind the current row, so the group before it has the current row
+  const int32_t first = next[-1];  // `next` begins after the current row, so the group before it has the current row
   const int32_t last = next == starts->end() ? store.row_count() : *next - 1;
   return {first, last};
 }

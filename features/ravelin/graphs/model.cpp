@@ -180,7 +180,7 @@ GraphModel::Place GraphModel::add_category(const Datum& given, Place place) {
   if (order != Order::unsorted)
     index = size_t(std::ranges::partition_point(categories_, stays_before) - categories_.begin());
 
-  // Categories behind the new one move on, with the points of all series.
+  // Categories after the new one move on, with the points of all series.
   if (index < categories_.size()) {
     for (auto& [name, other] : category_places_)
       if (other >= index) ++other;
@@ -225,7 +225,7 @@ GraphModel::Place GraphModel::add_value(size_t series, const Datum& given, const
   Place place;
   if (key) {
     place = add_category(*key);
-  } else {  // the value goes behind the last one of its series
+  } else {  // the value goes after the last one of its series
     drop_last_nulls(points);
     place = points.size();
     if (*place >= categories_.size()) place = add_numbered_category();
@@ -249,11 +249,11 @@ GraphModel::Place GraphModel::insert_value(size_t series, size_t point, const Da
     some_x_ = *x;
     ++last_id_;
     points.insert(at(points, *place), {.value = {}, .x = *x, .id = last_id_});
-  } else if (key) {  // `key` is a new category; in all series, the values behind it move on
+  } else if (key) {  // `key` is a new category; in all series, the values after it move on
     place = add_category(*key, point);
   } else {  // the series' later values move on by one category
     drop_last_nulls(points);
-    // The last value can move behind the last category, or the new value can stand there itself.
+    // The last value can move after the last category, or the new value can stand there itself.
     const bool needs_category = std::max(points.size(), point) == categories_.size();
     std::vector<Point> moved = std::exchange(points, {});  // a new category in a sorted graph mustn't move them, too
     const bool has_room = !needs_category || add_numbered_category();

@@ -56,7 +56,7 @@ int32_t get_color(ObThis* s, uint32_t count, Of of) {
   return call.status(true);
 }
 
-// The type of the next argument tells which style is set. A number behind it is the colour, or the width of a line.
+// The type of the next argument tells which style is set. A number after it is the colour, or the width of a line.
 int32_t set_style(ObThis* s, uint32_t count, Of of) {
   StyleCall call(s, count, of);
   const OBDATA what = call.any();

@@ -220,7 +220,7 @@ int32_t fnGetValue(ObThis* s, uint32_t count) {
   return call.answer_text(format_text(u"%s=%s", value, label));
 }
 
-// (column, number, "VALUE=LABEL"): changes a choice, or adds one behind the last.
+// (column, number, "VALUE=LABEL"): changes a choice, or adds one after the last.
 int32_t fnSetValue(ObThis* s, uint32_t count) {
   Call call(s, count);
   const int column = call.column();

@@ -58,7 +58,7 @@ class Access {
     if (is_column) return Target{definition_->field(column_ - 1).block};
     return find_target(*definition_, path_);
   }
-  // Whether the path is a column with just this behind it: "" for the column alone, "was" or "items".
+  // Whether the path is a column with just this after it: "" for the column alone, "was" or "items".
   bool names(Text rest) const { return column_ && same_name(target_.rest, rest); }
   bool leads_on() const;
   OBDATA attribute();
@@ -170,7 +170,7 @@ OBDATA Access::get_item(const ScriptArray* subscripts) {
 }
 
 Value Access::checked(const OBDATA& node, std::u16string& buffer) const {
-  const bool is_formula = !store_.has_column(column_);  // formulas are numbered behind the columns
+  const bool is_formula = !store_.has_column(column_);  // formulas are numbered after the columns
   if (is_formula || names(u"was")) throw Failure{other_fault, u"it can only be read"};
   const Field& field = definition_->field(column_ - 1);
   Value value = item_value(node, field.type, buffer);

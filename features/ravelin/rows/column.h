@@ -16,7 +16,7 @@ namespace kx::ravelin {
 using RowSlot = uint32_t;
 constexpr RowSlot no_slot = UINT32_MAX;
 
-// Texts and blobs, one behind the other. What was added stays where it is. All numbers count characters of two bytes,
+// Texts and blobs, one after the other. What was added stays where it is. All numbers count characters of two bytes,
 // unless they say `bytes`.
 class Arena {
  public:

@@ -102,10 +102,10 @@ void KeyIndex::grow() {
 }
 
 void KeyIndex::drop_entry(size_t place) {
-  // Entries behind this one that found their own places taken move up, or they wouldn't be found behind the gap. None
+  // Entries after this one that found their own places taken move up, or they wouldn't be found after the gap. None
   // moves to a place before its own.
   for (size_t next = behind(place); entries_[next].key != null_key; next = behind(next)) {
-    // How far `next` is behind another place. The table is a ring, where the first entry follows the last.
+    // How far `next` is after another place. The table is a ring, where the first entry follows the last.
     const auto steps_from = [&](size_t other) { return (next - other) & (entries_.size() - 1); };
     if (steps_from(entries_[next].key >> shift_) < steps_from(place)) continue;
     entries_[place] = entries_[next];

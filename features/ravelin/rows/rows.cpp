@@ -263,7 +263,7 @@ void Rows::change_indexes(const ChangeOne& change) try {
   searched_.clear();
 }
 
-// An index has the first `indexed` rows. If the new ones lie behind these, keys() adds them when it is next called.
+// An index has the first `indexed` rows. If the new ones lie after these, keys() adds them when it is next called.
 void Rows::add_to_indexes(int32_t before, std::span<const RowSlot> slots) {
   change_indexes([&](Searched& known) {
     if (before > known.indexed) return;

@@ -157,7 +157,7 @@ class Rows {
   }
   void fill_from_database(RowSlot, int column, const Value&);  // the same with what the database has there by now
   void set_id(RowSlot, int32_t id);                            // without it, the row gets the next id when it is put
-  void put(Buffer, int32_t before, std::span<const RowSlot>);  // behind all others if no row has the number `before`
+  void put(Buffer, int32_t before, std::span<const RowSlot>);  // after all others if no row has the number `before`
   void append_quietly(Buffer, RowSlot);                        // the caller has to tell() of the rows afterwards
   std::vector<RowSlot> take(Buffer, int32_t first, int32_t last);
   void drop(std::span<const RowSlot>);

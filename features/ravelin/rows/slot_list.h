@@ -90,7 +90,7 @@ class SlotList {
   size_t marked_index(RowSlot slot) const {
     return slot < marks_.size() ? std::max(marks_[slot] / spacing, uint64_t(1)) - 1 : size();
   }
-  // Where the row is, if all changes since then were on one side of it, as they mostly are; else size(). Changes behind
+  // Where the row is, if all changes since then were on one side of it, as they mostly are; else size(). Changes after
   // the row have left it there, and those in front have shifted it as far as the last row.
   size_t index_by_mark(RowSlot slot) const {
     const size_t marked = marked_index(slot);

@@ -11,7 +11,7 @@
 namespace kx::ravelin {
 
 // ---- Keys. The bytes of a value are never the beginning of those of another value of its type. So values can stand
-// one behind the other, and all bits of a value can be inverted when it is sorted in descending order.
+// one after the other, and all bits of a value can be inverted when it is sorted in descending order.
 
 // Adds the lowest bytes of a number, of these the highest first: that one decides in a comparison of bytes, too.
 void SortKeys::add_number(uint64_t number, int bytes) {
@@ -70,10 +70,10 @@ void SortKeys::add(const Value& value, uint16_t type, bool descending) {
   if (descending) {
     for (size_t i = start; i < bytes_.size(); ++i) bytes_[i] = char(~bytes_[i]);
   }
-  key_->size = std::min<size_t>(bytes_.size() - key_->start, (1 << 24) - 1);  // what is behind 16 MB doesn't count
+  key_->size = std::min<size_t>(bytes_.size() - key_->start, (1 << 24) - 1);  // what is after 16 MB doesn't count
 }
 
-// The eight bytes behind the first `depth` ones of a row's key, as a number that sorts like them. Behind the end of the
+// The eight bytes after the first `depth` ones of a row's key, as a number that sorts like them. After the end of the
 // key are zeros.
 uint64_t SortKeys::word(RowSlot slot, size_t depth) const {
   const Key key = keys_[slot];
@@ -158,7 +158,7 @@ void SortKeys::sort(std::vector<RowSlot>& slots) const {
   for (std::vector<Run> open{{0, slots.size(), 0}}; !open.empty();) {
     const auto [begin, end, depth] = open.back();
     open.pop_back();
-    bool longer = false;  // a key goes on behind the next eight bytes
+    bool longer = false;  // a key goes on after the next eight bytes
     for (size_t i = begin; i < end; ++i) {
       // The keys lie anywhere in memory, so they are asked for some rows ahead.
       if (i + 16 < end) __builtin_prefetch(&keys_[entries[i + 16].slot]);

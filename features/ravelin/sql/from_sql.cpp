@@ -24,7 +24,7 @@ bool describe(db::Connection& connection, Text statement, std::vector<db::Column
   size_t copied = 0;
   for (const auto& [at, name] : find_named_markers(connection, statement)) {
     text.append(statement.substr(copied, at - copied)).append(u"?");
-    copied = at + 1 + name.size();  // behind the colon and the name
+    copied = at + 1 + name.size();  // after the colon and the name
     nulls.emplace_back();
   }
   text += statement.substr(copied);
@@ -47,7 +47,7 @@ bool describe(db::Connection& connection, Text statement, std::vector<db::Column
 
 // Whether a row of the result may be put together from several rows of the table, or be none of them: the table is
 // joined with itself, or the statement is a union. The origins of the columns don't tell. So this counts how often the
-// table stands behind FROM, JOIN or a comma.
+// table stands after FROM, JOIN or a comma.
 bool mixes_rows(db::Connection& connection, Text statement, Text table) {
   db::Tokens tokens(statement, connection.syntax(statement));
   db::Token token;

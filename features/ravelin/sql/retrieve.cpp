@@ -83,7 +83,7 @@ bool Retrieval::write_statement(db::Connection& connection, std::span<const Argu
       if (values[i].null() && listed) values_.push_back(Value(db::Null(database_type(declared[index].type))));
       else values_.push_back(values[i]);
     }
-    copied = marker.at + 1 + marker.name.size();  // behind the colon and the name
+    copied = marker.at + 1 + marker.name.size();  // after the colon and the name
   }
   text_ += statement.substr(copied);
   return true;

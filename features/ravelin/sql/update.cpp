@@ -85,7 +85,7 @@ class RowOperation : protected Operation {
   std::vector<Condition> key_of(RowSlot) const;
   bool has_clear_key(std::span<const Condition>);
   void write_where(std::span<const Condition>);
-  // `with_spellings`: behind the columns come the same ones once more, as the server itself writes them.
+  // `with_spellings`: after the columns come the same ones once more, as the server itself writes them.
   void write_select(std::span<const int> columns, std::span<const Condition> key, bool with_spellings = false);
   // Runs the statement in `text_`, and answers the values of the one row that it gives, by these columns. They are
   // empty when there is no row. After a failure, of which the event dberror has told the script, there is no answer.
@@ -198,7 +198,7 @@ std::optional<std::vector<Kept>> RowOperation::fetch_one(std::span<const int> co
   if (!result || result->columns().size() != types.size()) return row;
   result->bind(types);
 
-  // The first row is the answer only if the rows end behind it.
+  // The first row is the answer only if the rows end after it.
   db::Outcome outcome = result->fetch();
   if (outcome.ok()) {
     row.assign(result->row().begin(), result->row().end());

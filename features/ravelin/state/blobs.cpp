@@ -102,7 +102,7 @@ void BlobReader::expect(bool holds) {
 BlobReader::BlobReader(db::Bytes bytes, BlobKind kind) : rest_(bytes) {
   expect(bytes.size() >= 8);
   const db::Bytes contents = take(bytes.size() - 8);
-  expect(number(8) == checksum(std::as_bytes(contents)));  // the checksum stands behind the contents
+  expect(number(8) == checksum(std::as_bytes(contents)));  // the checksum stands after the contents
   rest_ = contents;
   expect(number(4) == (mark | uint64_t(kind) << 24));
   const uint64_t version = number(2);

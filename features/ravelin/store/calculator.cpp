@@ -259,7 +259,7 @@ Value Calculator::call(const Expression& e) {
   const Value value = call_function(s, e, values, room, too_large_);
   if (is_for_script) return value;
   // The screen asks again and again, also while a script is at work that has only opened the window. An error is told
-  // once, behind that script, and anew only after the item that has met it was right.
+  // once, after that script, and anew only after the item that has met it was right.
   const std::pair item(&e, at_.slot);
   if (OB_OBJECT_BASE* const error = s->engine.pending_exception) {
     const bool is_new = store_.told_errors_.emplace(string_field(error, ids::throwable::text), item).second;

@@ -91,7 +91,7 @@ class TermReader {
     return terms.count > 0;
   }
 
-  // To be called when read() has answered false. Answers the rest of the condition, behind the terms that could be read
+  // To be called when read() has answered false. Answers the rest of the condition, after the terms that could be read
   // and an `and`. The answer is empty if no terms could be read.
   Text others(Terms& terms) {
     at_ = part_;
@@ -320,7 +320,7 @@ struct Parts {
 // isn't taken apart.
 bool needs_each_row(const Expression& condition) { return condition.uses & Expression::uses_order; }
 
-// The compiled form of what stands behind the plain terms; null if it has to be compiled together with them.
+// The compiled form of what stands after the plain terms; null if it has to be compiled together with them.
 std::shared_ptr<const Expression> other_condition(const Scope& scope, Text text, LastSearch& last) try {
   if (text.empty()) return nullptr;
   if (last.others_text == text) return last.others;

@@ -13,14 +13,14 @@ struct TermHead {
   int column = 0;       // from 0
   Op op = Op::equal;
   uint16_t type = type_void;
-  bool is_alternative = false;  // the term stands behind an `or` within parentheses
-  bool opens = false;           // the term stands behind the opening parenthesis
+  bool is_alternative = false;  // the term stands after an `or` within parentheses
+  bool opens = false;           // the term stands after the opening parenthesis
 };
 
 struct LastSearch {
   static constexpr size_t most_terms = 6;
   std::array<TermHead, most_terms> heads;
-  // What stood behind plain terms, in compiled form. Null if it has to be compiled together with the terms.
+  // What stood after plain terms, in compiled form. Null if it has to be compiled together with the terms.
   std::u16string others_text;
   std::shared_ptr<const Expression> others;
 };

@@ -28,7 +28,7 @@ std::vector<const Expression*> sort_keys(const Definition& definition) {
 
 // Calls `visit` for each row of the list `slots`, to calculate an expression. `uses` says what the expression depends
 // on (Expression::Use). If it depends on the order or the selection, the rows come in the order of the list. The first
-// `numbered` rows then have their row number; those behind them were filtered out, and have none. Otherwise the rows
+// `numbered` rows then have their row number; those after them were filtered out, and have none. Otherwise the rows
 // come in the order in which they lie in memory, which after a sort is many times quicker.
 template <class Visit>
 void each_place(const Rows& rows, std::span<const RowSlot> slots, size_t numbered, uint8_t uses, Visit&& visit) {

@@ -77,7 +77,7 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   bool set_property(Text path, Text value);
   [[gnu::always_inline]] const KnownName& named(Text name) const { return names_.find(name, *definition_, *rows_); }
   int column_number(Text name) const override { return named(name).number; }
-  // Columns and formulas are both fields. Formulas are numbered behind the columns.
+  // Columns and formulas are both fields. Formulas are numbered after the columns.
   bool has_column(int column) const { return column >= 1 && column <= definition_->column_count(); }
   bool has_field(int column) const { return column >= 1 && size_t(column) <= definition_->fields().size(); }
 

@@ -5,7 +5,7 @@
 namespace kx::richtext {
 
 // Whether RTF is a whole file or a part of a text, such as the clipboard has. In a file every paragraph ends with \par,
-// the last one, too. In a part, \par only stands between paragraphs: behind it there is always another paragraph, which
+// the last one, too. In a part, \par only stands between paragraphs: after it there is always another paragraph, which
 // may be empty.
 enum class Extent : uint8_t { part, file };
 

@@ -94,7 +94,7 @@ class Reader {
     Style style;
     Format format;
     std::optional<int32_t> font;  // none: the document's
-    int32_t substitutes = 1;      // how many characters behind \u are for readers that don't know that word
+    int32_t substitutes = 1;      // how many characters after \u are for readers that don't know that word
     int32_t line = 0;             // of \sl, in 240ths if it is a multiple, else in twips
     int32_t gap_above = 0;
     draw::TabAlign next_tab = {};  // the alignment of the \tx that follows
@@ -236,7 +236,7 @@ void Reader::close_group() {
 void Reader::word(std::string_view name, std::optional<int32_t> number) {
   if (group().target == Target::skipped) return;
 
-  // A word behind \* is newer than RTF itself: readers that don't know it skip its group. Some programs also put \* in
+  // A word after \* is newer than RTF itself: readers that don't know it skip its group. Some programs also put \* in
   // front of \fldrslt.
   constexpr std::string_view known[] = {"shppict", "fldinst", "fldrslt", "nesttableprops"};
   const bool was_starred = starred_;

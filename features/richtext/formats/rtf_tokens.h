@@ -15,7 +15,7 @@ struct Token {
   // of one character.
   enum Kind : uint8_t { end, open, close, word, bytes, escaped, binary } kind = end;
   std::string_view text;          // a word without its backslash, or the bytes
-  std::optional<int32_t> number;  // behind a word, or the escaped byte
+  std::optional<int32_t> number;  // after a word, or the escaped byte
 };
 
 // Cuts RTF into tokens, from the front.

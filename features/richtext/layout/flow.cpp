@@ -88,7 +88,7 @@ std::optional<Flow::Line> Flow::line_numbered(size_t number) {
   return {};
 }
 
-// The number that a line behind the last paragraph would have.
+// The number that a line after the last paragraph would have.
 size_t Flow::line_count() { return number_of({heights_.size(), 0}); }
 
 Flow::Line Flow::moved(Line line, int64_t by) {

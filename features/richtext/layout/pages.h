@@ -21,7 +21,7 @@ class Pages {
   struct Piece {
     size_t paragraph;
     ShapeRef shape;
-    size_t first;  // the first line, and the one behind the last
+    size_t first;  // the first line, and the one after the last
     size_t end;
     int32_t y;  // where the paragraph's top is in the body; negative if it began on an earlier page
   };

@@ -56,14 +56,14 @@ draw::TextRun text_run(const Style& style) {
   return run;
 }
 
-// The tab stops of a paragraph, in pixels from `origin`, where its layout begins. Behind the paragraph's own stops
+// The tab stops of a paragraph, in pixels from `origin`, where its layout begins. After the paragraph's own stops
 // there is one every half inch; two are enough, since the layout repeats the last distance.
 //
 // An amount with two decimal places ends at its decimal stop, just as amounts end at a right stop, so columns of both
 // kinds line up. For that, the decimal point itself has to stand further left.
 std::vector<int32_t> tab_stops(const Format& format, int32_t origin, const draw::Font& font) {
   Format all = format;
-  if (format.first < 0) all.add_tab_stop({format.left});  // a tab behind a bullet leads to where the other lines begin
+  if (format.first < 0) all.add_tab_stop({format.left});  // a tab after a bullet leads to where the other lines begin
   const auto width_of = [&](Text text) { return draw::measure(text, font, {.for_paper = true}).width; };
   std::vector<int32_t> stops;
   int32_t last = 0;
@@ -183,7 +183,7 @@ bool Shape::ends_with_break(size_t line) const {
 }
 
 // The paragraph, or the text in front of a line break, may end with a field that shows nothing. In front of it and
-// behind it the position is the same, so the offset behind it is taken from the field.
+// after it the position is the same, so the offset after it is taken from the field.
 size_t Shape::line_end(size_t line) const {
   size_t end = shown.size();
   if (line + 1 < line_count()) {
@@ -198,7 +198,7 @@ size_t Shape::line_end(size_t line) const {
 }
 
 // Where a long line was wrapped, its end is also the start of the next line, and the caret shows there. A line that
-// lies wholly within a field's value has only one offset, the one behind the field.
+// lies wholly within a field's value has only one offset, the one after the field.
 size_t Shape::last_caret(size_t line) const {
   const size_t end = line_end(line);
   const bool is_shown_here = line_of(end) == line || end == line_start(line);

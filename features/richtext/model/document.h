@@ -23,7 +23,7 @@ constexpr int32_t longest_length = 22 * 1440;  // 22 inches
 constexpr size_t longest_name = 255;           // of a face or field
 constexpr size_t most_tab_stops = 64;
 
-// To the nearest whole number: half a unit is added before the division, which cuts off what is behind the point. (A
+// To the nearest whole number: half a unit is added before the division, which cuts off what is after the point. (A
 // mil is a thousandth of an inch.)
 constexpr int32_t pixels(int32_t twips) { return (twips + (twips < 0 ? -7 : 7)) / twips_per_pixel; }
 constexpr int32_t twips_of_mils(int32_t mils) { return (mils * 144 + (mils < 0 ? -50 : 50)) / 100; }
@@ -123,7 +123,7 @@ struct Paragraph {
   }
 };
 using ParagraphRef = std::shared_ptr<const Paragraph>;
-using Paragraphs = std::vector<ParagraphRef>;  // never empty; a line end lies between two, and none behind the last
+using Paragraphs = std::vector<ParagraphRef>;  // never empty; a line end lies between two, and none after the last
 ParagraphRef share(Paragraph);
 bool same_content(const Paragraph&, const Paragraph&);  // however they are laid out
 
@@ -171,7 +171,7 @@ Paragraphs paragraphs_of(Text plain, const Style&, Format);
 std::u16string plain_text(const Paragraphs&, Range, const Values&);
 Place place_behind(const Paragraphs&, size_t characters, const Values&);  // of the plain text
 
-// The first field behind a place or, if `forward` is false, the last one before it. Without a name, any field counts.
+// The first field after a place or, if `forward` is false, the last one before it. Without a name, any field counts.
 std::optional<Place> find_field(const Paragraphs&, Place from, bool forward, Text name = {});
 
 // What people look for in a text.

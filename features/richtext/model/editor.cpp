@@ -45,7 +45,7 @@ void Editor::edit_value(Text name, Text value) {
 // Places that don't exist become the nearest that do.
 void Editor::select(Place anchor, Place caret) {
   // Neither end may lie between the halves of a surrogate pair (a character that takes two units of UTF-16): the later
-  // end moves behind the pair, and the earlier one, or a caret alone, in front.
+  // end moves after the pair, and the earlier one, or a caret alone, in front.
   const auto valid = [&](Place at, bool is_end) {
     if (at.paragraph >= paragraphs().size()) return whole(paragraphs()).to;
     const std::u16string& text = paragraphs()[at.paragraph]->text;
@@ -109,7 +109,7 @@ void Editor::replace(const Paragraphs& part) {
   first.append(head, 0, from.offset);
   first.append(*part[0], 0, part[0]->size());
 
-  // The last one, which may be the same, goes on with the old text behind the selection.
+  // The last one, which may be the same, goes on with the old text after the selection.
   Paragraph last = part.size() == 1 ? first : *part.back();
   const Place end{from.paragraph + part.size() - 1, last.size()};
   const bool keeps_head = part.size() == 1 && from.offset > 0;
@@ -265,7 +265,7 @@ void Editor::change_style(const std::function<void(Style&)>& change) {
 // If the selection ends at the very start of a paragraph, that paragraph isn't changed.
 void Editor::change_format(const std::function<void(Format&)>& change) {
   const auto [from, to] = selection();
-  size_t end = to.paragraph;  // behind the last paragraph that changes
+  size_t end = to.paragraph;  // after the last paragraph that changes
   if (to.offset > 0 || to.paragraph == from.paragraph) ++end;
   const size_t count = end - from.paragraph;
   Paragraphs made;

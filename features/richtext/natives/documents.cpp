@@ -14,7 +14,7 @@ namespace {
 
 enum class Location : uint16_t { first, last, next, prior };  // the enumeration `location`
 
-// The selected field, else the one behind the caret, else the one in front of it.
+// The selected field, else the one after the caret, else the one in front of it.
 std::optional<Place> current_field(const RichText& t) {
   const auto [from, to] = t.selection();
   size_t before = from.offset;

@@ -38,7 +38,7 @@ LineAndColumn numbers_of(RichText& t, Place place) {
   return {int32_t(t.flow().number_of(line)) + 1, int32_t(place.offset - t.flow().range_of(line).from.offset) + 1};
 }
 
-// The place in front of a character, or behind it. Behind a line's last character lies the line break, if there is one,
+// The place in front of a character, or after it. After a line's last character lies the line break, if there is one,
 // and then the next line. Nothing if there is no such line.
 std::optional<Place> place_of(RichText& t, LineAndColumn at, bool behind) {
   if (at.line <= 0 || at.column <= 0) return {};
@@ -49,7 +49,7 @@ std::optional<Place> place_of(RichText& t, LineAndColumn at, bool behind) {
   const Place place{from.paragraph, from.offset + passed};
   if (place <= to || !behind) return std::min(place, to);
   const Place next_line = t.flow().range_of(t.flow().moved(*line, /*by=*/1)).from;
-  return std::max(to, next_line);  // behind the last line there is no next one
+  return std::max(to, next_line);  // after the last line there is no next one
 }
 
 // Selects the next match and answers its length, or 0.

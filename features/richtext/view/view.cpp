@@ -416,7 +416,7 @@ ui::Cursor View::cursor_at(Point at) const {
 
 // A screen reader gets the paragraphs around the caret, since the whole text may be very long.
 void View::describe(ui::Accessible& self) const {
-  constexpr size_t reach = 20;  // paragraphs before and behind that of the caret
+  constexpr size_t reach = 20;  // paragraphs before and after that of the caret
   const Paragraphs& all = content_->paragraphs();
   const Place caret = content_->caret();
   const Place from{caret.paragraph - std::min(caret.paragraph, reach), 0};

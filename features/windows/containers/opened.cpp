@@ -75,7 +75,7 @@ void FN_RebuildControlArray(CtlData& container) {
   ScriptArray* const list = ot_array_create_unbounded(s, item_class, old->empty.flags);
   for (const Ref<CtlData>& child : container.children) {
     if (!child->obj()) continue;
-    OBDATA* const place = ot_array_index(s, *list, list->count);  // behind the last item: the list grows
+    OBDATA* const place = ot_array_index(s, *list, list->count);  // after the last item: the list grows
     if (place) ot_assign_lvalue_obinst(s, *place, child->obj());
   }
   ob_set_array_field(container.obj(), container.type->controls, list);

@@ -246,7 +246,7 @@ void TabRecord::show_selected() {
 
 void TabRecord::select_near(int32_t index) {
   if (!live || tabs().selected() >= 0) return;
-  // When the selected page has been closed, the one behind it has moved up to its number. That page is selected, or the
+  // When the selected page has been closed, the one after it has moved up to its number. That page is selected, or the
   // next one that can be; if there is none, the last one before it. The search for the next one goes on from the last
   // page to the first, so a number below `index` means that there is no next one.
   int32_t heir = tabs().neighbour(index - 1, /*step=*/1);
@@ -295,7 +295,7 @@ bool TabRecord::move(int32_t from, int32_t to) {
   if (to < 0 || to >= count) to = count;
   const Ref<CtlData> page = children[from];
   children.erase(children.begin() + from);
-  if (from < to) --to;  // the pages behind the old place have moved up
+  if (from < to) --to;  // the pages after the old place have moved up
   children.insert(children.begin() + to, page);
   FN_RebuildControlArray(*this);
   std::vector<TabControl::Tab> all;
@@ -369,7 +369,7 @@ bool TabRecord::select_by_letter(char16_t letter) {
 
 namespace {
 
-// (variable [, parameter] [, class name], index): a new page in front of the one with that number, or behind all.
+// (variable [, parameter] [, class name], index): a new page in front of the one with that number, or after all.
 int32_t open_tab(ObThis* s, uint32_t count, bool with_parameter) {
   OB_OBJECT_BASE* const called = ot_get_curr_obinst_expr(s);
   const auto tab = std::dynamic_pointer_cast<TabRecord>(FN_GetObjectWindowRecord(called));

@@ -235,7 +235,7 @@ int32_t fnEDITClear(ObThis* s, uint32_t) { return send_for_selection(s, WM_CLEAR
 int32_t fnEDITCopy(ObThis* s, uint32_t) { return send_for_selection(s, WM_COPY); }
 int32_t fnEDITCut(ObThis* s, uint32_t) { return send_for_selection(s, WM_CUT); }
 
-// Answers how many characters have come in: the caret then stands behind them.
+// Answers how many characters have come in: the caret then stands after them.
 int32_t fnEDITPaste(ObThis* s, uint32_t) {
   return method<int32_t>(s, [](Edit& edit) {
     const size_t before = selection_start(edit);

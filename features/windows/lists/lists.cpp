@@ -80,7 +80,7 @@ int32_t fnLISTDeleteItem(ObThis* s, uint32_t) {
   });
 }
 
-// Answers the next item behind `after` that begins with the text. After the last item comes the first.
+// Answers the next item after `after` that begins with the text. After the last item comes the first.
 int32_t fnLISTFindItem(ObThis* s, uint32_t) {
   return method<int16_t>(
       s, [](ListRecord& control, Text text, int16_t after) { return from_one(control.list().find(text, after - 1)); });

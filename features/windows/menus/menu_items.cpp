@@ -125,7 +125,7 @@ void MenuRegistry::add_children(const Ref<MenuItemData>& menu, bool inherited, C
     OB_OBJECT_BASE* const object = array->at(i)->object;
     if (is_menu(s_, object) && can_be_below(menu, object)) objects.push_back(object);
   }
-  // The ancestor may want some items, such as "Help", to stay behind those that its descendants add.
+  // The ancestor may want some items, such as "Help", to stay after those that its descendants add.
   const auto keeps_place = [](auto* object) { return !ob_get_int_field(object, f::shifttoright); };
   if (inherited) std::stable_partition(objects.begin(), objects.end(), keeps_place);
 

@@ -187,7 +187,7 @@ Ref<ToolGroup> FN_ToolGroupCreate(WindowRecord& window, ToolSet& set, int32_t sl
   return set.add_group(window.widget->handle(), of_frame, uint16_t(slot), wanted);
 }
 
-// Takes away the window's empty bars. The others put their buttons in order, with those of a host behind those of the
+// Takes away the window's empty bars. The others put their buttons in order, with those of a host after those of the
 // menu.
 void arrange_toolbar(WindowRecord& window, ToolSet& set) {
   const uint32_t owner = window.widget->handle();

@@ -41,7 +41,7 @@ void set_indent(CtlData& control, const Field&) {
   else control.store_number(f::indent, units_x(tree.indent()));
 }
 
-// For a missing picture another one is added, so that the pictures behind it keep their numbers.
+// For a missing picture another one is added, so that the pictures after it keep their numbers.
 void load_pictures(CtlData& control, const Field& row) {
   TreeRecord& record = record_of(control);
   PictureList& list = row.ids[0] == f::picturename ? record.pictures : record.state_pictures;

@@ -62,7 +62,7 @@ class Reader {
 
  private:
   uint64_t sector_size() const { return uint64_t(1) << header_.sector_shift; }
-  // Where a sector or a piece begins in the file. The first sector lies behind the header, which takes the room of one
+  // Where a sector or a piece begins in the file. The first sector lies after the header, which takes the room of one
   // sector.
   uint64_t place_of(uint32_t sector) const { return (uint64_t(sector) + 1) << header_.sector_shift; }
   uint64_t place_of_piece(uint32_t piece) const {
@@ -151,7 +151,7 @@ class Reader {
     }
 
     // Siblings are linked as a tree. The links wait in a list, instead of being followed by nested calls: some writers
-    // chain thousands of siblings one behind the other.
+    // chain thousands of siblings one after the other.
     std::vector<uint32_t> waiting = {entry.child};
     while (!waiting.empty()) {
       const uint32_t number = waiting.back();

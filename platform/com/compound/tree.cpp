@@ -107,7 +107,7 @@ void StreamData::resize(uint64_t wanted) {
   bytes_.resize(wanted);
 }
 
-// `resize` refuses a place behind the longest possible stream. `at` is limited before, so that the sum can't overflow.
+// `resize` refuses a place after the longest possible stream. `at` is limited before, so that the sum can't overflow.
 void StreamData::write(uint64_t at, std::span<const std::byte> bytes) {
   if (bytes.empty()) return;
   resize(std::max(size(), std::min(at, longest) + bytes.size()));

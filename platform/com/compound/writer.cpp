@@ -61,7 +61,7 @@ class Writer {
  private:
   using Member = const std::pair<const std::u16string, std::shared_ptr<Element>>*;
 
-  // Adds the entry of an element and, behind it, the entries of its members. Answers the number of the element's entry.
+  // Adds the entry of an element and, after it, the entries of its members. Answers the number of the element's entry.
   uint32_t add_entry(std::u16string_view name, const Element& element) {
     Entry entry{.name_bytes = uint16_t(name.size() * 2 + 2),
                 .kind = element.is_storage ? Entry::storage : Entry::stream,
@@ -121,7 +121,7 @@ class Writer {
     fat_.resize(first_of_list + list_sectors, fat_list_sector);
     fat_.resize(fat_sectors * numbers_in_sector, free_sector);
     uint32_t named = 0;
-    const auto next = [&] {  // the next sector of the FAT to be named; free_sector behind the last
+    const auto next = [&] {  // the next sector of the FAT to be named; free_sector after the last
       if (named == fat_sectors) return free_sector;
       const uint32_t sector = first + named;
       ++named;

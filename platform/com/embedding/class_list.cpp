@@ -16,7 +16,7 @@ constexpr std::u16string_view kind_keys[] = {u"", u"\\Control", u"\\Insertable",
 
 bool has_key(const std::u16string& key) { return registry().has_key(std::u16string(classes) + key); }
 
-// Whether a class's program or library exists. The text behind a blank may be arguments or a part of the file's name,
+// Whether a class's program or library exists. The text after a blank may be arguments or a part of the file's name,
 // so shorter and shorter texts are tried. A name without a folder is only looked for when it is used, so it counts as
 // existing here.
 bool is_there(std::u16string server) {

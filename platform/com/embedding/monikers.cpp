@@ -95,7 +95,7 @@ HRESULT CreateFileMoniker(const OLECHAR* path, const OLECHAR* item, IMoniker** o
   return S_OK;
 }
 
-// The text is the name of a file. If there is no such file and the text has a "!", an item's name stands behind the
+// The text is the name of a file. If there is no such file and the text has a "!", an item's name stands after the
 // "!".
 HRESULT MkParseDisplayName(const OLECHAR* given, IMoniker** out) {
   const std::u16string name = given ? given : u"";

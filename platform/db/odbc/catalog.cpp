@@ -87,7 +87,7 @@ void OdbcConnection::describe_columns(OdbcPrepared& prepared) {
 
 // No declared length tells how long a text can be, so it may be cut when it comes into a bound slot. It is bound only
 // if the driver lets us read such a text again (`rereads`). Nothing is bound unless a statement has the same columns at
-// each run (`keeps_columns`), and bound columns can stand behind others (`free_columns_`).
+// each run (`keeps_columns`), and bound columns can stand after others (`free_columns_`).
 void OdbcConnection::bind_columns(OdbcPrepared& prepared) {
   prepared.slots.assign(prepared.columns.size(), {});
   for (size_t i = 0; i < prepared.slots.size(); i++) {

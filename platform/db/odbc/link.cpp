@@ -20,7 +20,7 @@ SQLCHAR* bytes(const std::string& text) { return reinterpret_cast<SQLCHAR*>(cons
 template <size_t Size>
 struct Answer {
   char16_t room[Size] = {};
-  static constexpr SQLSMALLINT units = Size - 1;  // so that a zero always stands behind the text
+  static constexpr SQLSMALLINT units = Size - 1;  // so that a zero always stands after the text
   SQLCHAR* narrow() { return reinterpret_cast<SQLCHAR*>(room); }
   std::u16string text(bool is_narrow) const {
     if (!is_narrow) return room;
@@ -130,7 +130,7 @@ std::u16string Link::info_text(SQLUSMALLINT what) const {
 }
 
 bool Link::diagnostic(SQLSMALLINT kind, SQLHANDLE handle, int number, Diagnostic& found) const {
-  Answer<7> state;  // five characters and the zero behind them, with one unit to spare
+  Answer<7> state;  // five characters and the zero after them, with one unit to spare
   Answer<4000> text;
   const auto which = SQLSMALLINT(number);
   SQLRETURN answer;

@@ -42,7 +42,7 @@ struct Slot {
   struct Parameter {
     SQLSMALLINT type = 0;        // SQL_..., the server's type
     SQLULEN size = 0;            // in characters, digits or bytes
-    SQLSMALLINT digits = 0;      // behind the point
+    SQLSMALLINT digits = 0;      // after the point
     const void* data = nullptr;  // in the slot, or where the value itself borrows its text or bytes
   };
   Parameter set(const Value& value, bool narrow);  // narrow: texts go as UTF-8

@@ -37,13 +37,13 @@ std::u16string array_text(std::span<const Value> items) {
 bool read_array(std::u16string_view text, Argument& array, std::deque<std::u16string>& texts) {
   if (text.starts_with(u'[')) text.remove_prefix(text.find(u'=') + 1);  // the bounds: [0:2]={...}
   if (!text.starts_with(u'{') || !text.ends_with(u'}') || text.starts_with(u"{{")) return false;
-  for (size_t at = 1; at + 1 < text.size(); at++) {  // each round reads an item and passes the comma behind it
+  for (size_t at = 1; at + 1 < text.size(); at++) {  // each round reads an item and passes the comma after it
     std::u16string& item = texts.emplace_back();
     const bool is_quoted = text[at] == u'"';
     const char16_t end = is_quoted ? u'"' : u',';
     if (is_quoted) at++;
     while (at + 1 < text.size() && text[at] != end) {
-      if (text[at] == u'\\') at++;  // the character behind it stands for itself
+      if (text[at] == u'\\') at++;  // the character after it stands for itself
       item += text[at];
       at++;
     }
@@ -197,7 +197,7 @@ bool OdbcConnection::bind_argument(const OdbcPrepared& prepared, size_t number, 
 // Takes what the procedure has left in the argument's room. False when that doesn't fit.
 bool OdbcConnection::take_argument(Slot& slot, Argument& argument) {
   const bool has_length = slot.varies() && slot.length != SQL_NULL_DATA;
-  const bool is_cut = slot.length < 0 || slot.length > slot.room() - 2;  // two bytes are for the zero behind a text
+  const bool is_cut = slot.length < 0 || slot.length > slot.room() - 2;  // two bytes are for the zero after a text
   if (has_length && is_cut) return false;
   if (!slot.value(argument.value)) return false;
   if (!argument.items) return convert(argument.value, argument.type, called_texts_.emplace_back());

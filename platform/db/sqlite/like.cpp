@@ -17,8 +17,8 @@ View text_of(sqlite3_value* value) {
 size_t length_of_character(View text) { return text.size() > 1 && begins_pair(text[0]) ? 2 : 1; }
 
 // Whether the text fits the pattern, in which % stands for any characters and _ for one. At first a % takes no
-// characters. Where text and pattern differ behind it, the last % takes one character more, and the comparison begins
-// again behind this %.
+// characters. Where text and pattern differ after it, the last % takes one character more, and the comparison begins
+// again after this %.
 bool is_like(View text, View pattern, View escape) {
   std::optional<View> pattern_behind_percent;  // none before the first %
   View text_behind_percent;                    // the text that the last % hasn't taken

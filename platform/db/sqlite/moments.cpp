@@ -28,7 +28,7 @@ class Writer {
  private:
   struct Range {  // of tokens
     size_t begin;
-    size_t end;  // behind the last one
+    size_t end;  // after the last one
   };
   using Ranges = std::vector<Range>;
 
@@ -148,13 +148,13 @@ class Writer {
     put(operand);
     text += u", 'T', ' '), ' 0:.')";
   }
-  // A text in front of all spellings of the moment, but behind an empty one, which is no midnight.
+  // A text in front of all spellings of the moment, but after an empty one, which is no midnight.
   void put_lowest(Range operand) {
     text += u" max(' ',";
     put_plain(operand);
     text += u')';
   }
-  // A text behind all spellings of the moment, and in front of those of the next day.
+  // A text after all spellings of the moment, and in front of those of the next day.
   void put_highest(Range operand) {
     text += u" replace(";
     put(operand);
@@ -360,7 +360,7 @@ class Writer {
   const std::span<const Value> given_;
   std::deque<std::u16string>& spellings_;
   const TokenList tokens_;
-  const size_t end_;             // behind the last token
+  const size_t end_;             // after the last token
   std::vector<size_t> closing_;  // where each parenthesis and CASE ends; 0 for other tokens
   std::vector<size_t> value_;    // of each marker, its place among the values
   bool has_changed_ = false;

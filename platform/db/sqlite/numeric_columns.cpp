@@ -148,7 +148,7 @@ class Writing {
   size_t count_ = 0;             // of all markers
   std::u16string_view table_;
   bool is_update_ = false;
-  size_t at_ = 0;  // behind the table
+  size_t at_ = 0;  // after the table
   Names targets_;
 };
 

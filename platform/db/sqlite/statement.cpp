@@ -160,7 +160,7 @@ const Outcome& SqliteStatement::scroll(Direction direction) {
     default: target = std::max<size_t>(position_, 1) - 1;  // the row before, at most back to 0
   }
   keep_rows(target);
-  position_ = std::min(target, places_.size() + 1);  // at most just behind the last row
+  position_ = std::min(target, places_.size() + 1);  // at most just after the last row
   if (target < 1 || target > places_.size()) return end();
   kept_.go_to(places_[target - 1]);
   return deliver_kept();

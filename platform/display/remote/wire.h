@@ -214,7 +214,7 @@ using Calls = CallList<&Display::screen, &Display::monitor_of, &Display::show, &
                        &Display::leave_session, &Display::answer_end, &Display::beep, &Display::open_link>;
 
 // Display::present sends only what has changed: the window, the size of all its pixels, their scale and the damage, and
-// behind these the pixels of each damaged part.
+// after these the pixels of each damaged part.
 inline constexpr uint32_t present_call = Calls::count;
 
 // On the first connection, the process with the desktop tells by one byte whether its libraries could be loaded. From

@@ -143,7 +143,7 @@ DibFormat::DibFormat(Input& in) {
   }
 
   if (compression == masked_pixels) {
-    Input& from = length >= 52 ? header : in;  // a short header has them behind it
+    Input& from = length >= 52 ? header : in;  // a short header has them after it
     const int count = length >= 56 ? 4 : 3;    // the fourth, for alpha, came with headers of 56 bytes
     for (int i = 0; i < count; ++i) masks[i] = from.u32();
   } else if (bits == 16) {
@@ -174,7 +174,7 @@ void DibFormat::read_pixels(Input& in, Bitmap& bitmap) const {
   read_rows(*this, in, bitmap);
 }
 
-// The pixels begin where the header says, or else right behind it.
+// The pixels begin where the header says, or else right after it.
 ImageRef read_bmp(Bytes file, Budget& budget) {
   Input header(file);
   Input pixels(file);

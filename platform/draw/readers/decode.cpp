@@ -40,7 +40,7 @@ bool is_whole(Bytes file, std::string_view format) {
   // of the main picture, FF D9 is the end; an end in front of the pixels belongs to a thumbnail.
   size_t end = text.rfind("\xFF\xD9");
   if (end == text.npos) return false;
-  size_t at = 2;  // behind the mark of JPEG files
+  size_t at = 2;  // after the mark of JPEG files
   while (at + 4 <= end && file[at] == 0xFF && file[at + 1] != 0xDA) {
     const bool is_padding = file[at + 1] == 0xFF;
     if (is_padding) at += 1;

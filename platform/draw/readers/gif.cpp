@@ -20,7 +20,7 @@ void read_palette(Input& in, uint8_t flags, Palette& palette) {
   }
 }
 
-// Data comes in blocks of up to 255 bytes, each behind its length. A block of no length ends them.
+// Data comes in blocks of up to 255 bytes, each after its length. A block of no length ends them.
 std::vector<uint8_t> read_blocks(Input& in) {
   std::vector<uint8_t> all;
   while (uint8_t length = in.u8()) {
@@ -62,7 +62,7 @@ std::vector<uint8_t> unpack(Input in, int least_bits, size_t count) {
     }
 
     // Each code adds an entry to the table: the stretch that the last code stood for, and the first byte of this code's
-    // stretch. In `out` that byte comes right behind the last stretch, so the entry is one byte longer.
+    // stretch. In `out` that byte comes right after the last stretch, so the entry is one byte longer.
     if (last.length && first_entry + table.size() < 4096) table.push_back({last.start, last.length + 1});
     last.start = out.size();
     if (code < clear) {

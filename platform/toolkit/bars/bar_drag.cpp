@@ -111,7 +111,7 @@ void BarDrag::dock(Alignment edge) {
   const Rect dropped = outline_.moved(-bar.x, -bar.y);  // counted from the bar's corner, like the groups' places
   const int32_t middle = upright ? dropped.x + dropped.width / 2 : dropped.y + dropped.height / 2;
 
-  // The groups come row by row. In a row that the dragged bar joins, it moves behind those that are in its way.
+  // The groups come row by row. In a row that the dragged bar joins, it moves after those that are in its way.
   bool joins = false;
   for (const Ref<ToolGroup>& other : others) {
     const BarPlace& place = *other->place;

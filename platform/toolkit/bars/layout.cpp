@@ -8,7 +8,7 @@
 namespace kx::ui {
 namespace {
 
-constexpr int32_t end_margin = 3;     // pixels behind the last item of a group
+constexpr int32_t end_margin = 3;     // pixels after the last item of a group
 constexpr int32_t bottom_margin = 2;  // above the rows at the bottom edge of the frame
 
 // Gives each item its place in the bar, and answers where the group ends in its row. A lying row goes from left to

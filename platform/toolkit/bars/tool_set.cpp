@@ -75,7 +75,7 @@ void ToolSet::activate(uint32_t owner) {
 
 // ---- Places
 
-// The row behind all rows that are in use.
+// The row after all rows that are in use.
 int32_t ToolSet::next_row(Alignment edge) const {
   int32_t row = 0;
   for (const Ref<ToolGroup>& group : groups_) {

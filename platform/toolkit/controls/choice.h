@@ -10,7 +10,7 @@ class Choice : public Button {
   enum class State : uint8_t { off, on, mixed };
   State state() const { return state_; }
   void set_state(State);
-  void set_text_first(bool);    // the mark stands behind the text
+  void set_text_first(bool);    // the mark stands after the text
   void set_mark_style(Border);  // lowered, raised, or else flat
   void describe(Accessible&) const override;
 

@@ -16,7 +16,7 @@ constexpr int32_t picture_gap = 2;
 constexpr uint32_t drag_timer = 1;
 constexpr uint32_t drag_interval = 60;  // milliseconds
 
-// The next item behind `after` that fits. After the last item, the search goes on with the first.
+// The next item after `after` that fits. After the last item, the search goes on with the first.
 template <class Items, class Test>
 int32_t find_round(const Items& items, int32_t after, const Test& fits) {
   const int32_t found = items.find(after + 1, fits);
@@ -222,7 +222,7 @@ std::vector<int32_t> ListBox::tab_stops() const {
   return look::tab_stops(tab_stops_, font());
 }
 
-// A tab leads to the next stop. Behind the last stop, further stops follow every eight letters.
+// A tab leads to the next stop. After the last stop, further stops follow every eight letters.
 int32_t ListBox::width_of(std::u16string_view text) {
   size_t tab = text.find(u'\t');
   if (tab == text.npos) return ruler_->of(text);

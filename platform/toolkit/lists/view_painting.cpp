@@ -165,7 +165,7 @@ void ListView::paint_grid(Canvas& canvas) const {
 void ListView::paint_header(Canvas& canvas) const {
   constexpr int32_t narrowest_with_arrow = 48;
   const unsigned usual = enabled() ? look::normal : look::disabled;
-  // An empty title fills the rest of the width behind the last column. Its ends lie outside of the view.
+  // An empty title fills the rest of the width after the last column. Its ends lie outside of the view.
   look::header(canvas, {-1, 0, client().width + 2, header_height()}, {}, {}, font(), usual);
   const bool title_held = press_.kind == Press::header || press_.kind == Press::header_drag;
   for (const int32_t number : shown_order_) {

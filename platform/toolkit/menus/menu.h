@@ -22,7 +22,7 @@ class MenuItem {
 
   const uint32_t number = new_item_number();
   uint16_t command = 0;  // goes to the owner in WM_COMMAND and WM_MENUSELECT
-  // "&" stands before the mnemonic. Text behind a tab character is shown at the right. In a popup, "-" is a line.
+  // "&" stands before the mnemonic. Text after a tab character is shown at the right. In a popup, "-" is a line.
   std::u16string text;
   bool visible = true;
   bool enabled = true;

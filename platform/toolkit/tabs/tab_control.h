@@ -90,7 +90,7 @@ class TabControl : public Widget {
   // In pixels
   static constexpr int32_t margin = 4;       // between the page and the line around it
   static constexpr int32_t picture_gap = 4;  // between a picture and its text
-  static constexpr int32_t padding = 10;     // before and behind a label
+  static constexpr int32_t padding = 10;     // before and after a label
 
   // The place of a tab, and the side of the page on which the tab lies.
   struct Place {

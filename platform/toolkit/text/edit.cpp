@@ -218,7 +218,7 @@ void Edit::change_sigma_before(Change& change) const {
   const auto [start, end] = change.replaced;
   if (case_ != Case::lower || start == 0) return;
   const char16_t sigma = text[start - 1];
-  const char16_t next = change.text.empty() ? text[end] : change.text[0];  // 0 behind the text
+  const char16_t next = change.text.empty() ? text[end] : change.text[0];  // 0 after the text
   const bool in_word = start > 1 && has_capital(text[start - 2]);
   const bool goes_on = sigma == u'ς' && has_capital(next);
   const bool ends = sigma == u'σ' && in_word && has_capital(text[start]) && !has_capital(next);

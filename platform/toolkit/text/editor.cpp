@@ -11,7 +11,7 @@ constexpr size_t most_steps = 1000;  // so many changes can be undone
 
 bool ends_line(char16_t c) { return c == u'\r' || c == u'\n'; }
 
-// The length of the next piece of a paragraph that is too long. The piece ends behind a blank if possible, and never
+// The length of the next piece of a paragraph that is too long. The piece ends after a blank if possible, and never
 // inside a character.
 size_t piece_of(std::u16string_view text, size_t most) {
   const size_t blank = text.substr(0, most).rfind(u' ');
@@ -66,7 +66,7 @@ std::u16string_view TextEditor::selected_text() const {
 }
 
 // What is typed after this is a new step of undo. The keys up and down start from the column of the new caret. Neither
-// end may lie inside a character of two units: the later end moves behind it, and the earlier one, or a caret alone, in
+// end may lie inside a character of two units: the later end moves after it, and the earlier one, or a caret alone, in
 // front.
 void TextEditor::select(size_t anchor, size_t caret) {
   const auto valid = [&](size_t position, bool is_end) {
@@ -164,7 +164,7 @@ void TextEditor::revert(std::vector<Step>& from, std::vector<Step>& to) {
 // Only the paragraphs that the change touches are made anew. Later paragraphs only get new positions.
 void TextEditor::replace(Range range, std::u16string_view text) {
   size_t first = paragraph_of(range.start);
-  // If an LF is inserted behind a CR, the two become one end of line. So the paragraph before the CR is made anew, too.
+  // If an LF is inserted after a CR, the two become one end of line. So the paragraph before the CR is made anew, too.
   const bool begins_paragraph = first > 0 && range.start == paragraphs_[first].start;
   if (begins_paragraph && text_[range.start - 1] == u'\r') --first;
   const size_t behind = paragraph_of(range.end) + 1;
@@ -195,7 +195,7 @@ void TextEditor::replace(Range range, std::u16string_view text) {
 // text. CR LF, LF and CR are ends of lines. The last end of line is followed by one more paragraph, which may be empty.
 std::vector<TextEditor::Paragraph> TextEditor::split(size_t from, size_t to, bool last) const {
   std::vector<Paragraph> made;
-  const auto add = [&](size_t size) {  // adds the next paragraph and moves `from` behind it
+  const auto add = [&](size_t size) {  // adds the next paragraph and moves `from` after it
     guess_size(made.emplace_back(Paragraph{.start = from, .size = uint32_t(size)}));
     from += size;
   };

@@ -23,7 +23,7 @@ struct Change {
   Range replaced;
   std::u16string text;
   int erases = 0;               // -1 for Backspace, 1 for Delete, if nothing was selected
-  std::optional<size_t> caret;  // where the caret goes; if not set, behind the new text
+  std::optional<size_t> caret;  // where the caret goes; if not set, after the new text
 };
 
 // Where a caret goes when a program changes the text around it: before the same letters, if they are still there.

@@ -100,7 +100,7 @@ bool TextEditor::key(Key key) {
   return true;
 }
 
-// Erases the selection or, if there is none, the character or word before (-1) or behind (1) the caret.
+// Erases the selection or, if there is none, the character or word before (-1) or after (1) the caret.
 void TextEditor::erase(int direction, bool word) {
   Change change{.replaced = selection()};
   if (change.replaced.empty()) {

@@ -368,7 +368,7 @@ std::vector<TextEditor::Row> TextEditor::rows() const {
     const bool view_is_full = !rows.empty() && y >= options_.view.height;
     if (view_is_full) break;
     const Paragraph& paragraph = paragraphs_[i];
-    const auto inside = [&](size_t at) {  // the position in this paragraph; size + 1 is behind the end of the line
+    const auto inside = [&](size_t at) {  // the position in this paragraph; size + 1 is after the end of the line
       return std::clamp(at, paragraph.start, paragraph.end() + 1) - paragraph.start;
     };
     Layout shaped = layout(i);

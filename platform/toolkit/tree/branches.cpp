@@ -150,8 +150,8 @@ void Branches::link(Item item, Item after) {
   node.below[right] = none;
   node.rows = 0;
 
-  // The siblings below `after` that come behind it. If there are any, the item goes before the first of them. Otherwise
-  // the item goes right behind `after`. If there is no `after` either, the item is the only child.
+  // The siblings below `after` that come after it. If there are any, the item goes before the first of them. Otherwise
+  // the item goes right after `after`. If there is no `after` either, the item is the only child.
   Item& children = nodes_[node.parent].children;
   const Item behind = after ? nodes_[after].below[right] : children;
   if (behind) {

@@ -57,7 +57,7 @@ class Branches {
   Item at_row(int32_t row) const;  // none beyond the ends
 
  private:
-  // The two sides of a node in a search tree: siblings before the item are on the left, siblings behind it on the
+  // The two sides of a node in a search tree: siblings before the item are on the left, siblings after it on the
   // right.
   static constexpr bool left = false;
   static constexpr bool right = true;

@@ -309,7 +309,7 @@ size_t item_size(const ConstPool& pool, const ConstPool::Mapping& mapping, uint3
   const std::optional<ArrayConstant> array = get_array_constant(pool, offset);
   if (!array) return 0;
   const size_t bounds = std::max<size_t>(array->unbounded, array->bounds.size());  // an unbounded array has one, too
-  return 32 + bounds * sizeof(ArrayBound) + array->items.size() * sizeof(StoredNode);  // behind a head of 32 bytes
+  return 32 + bounds * sizeof(ArrayBound) + array->items.size() * sizeof(StoredNode);  // after a head of 32 bytes
 }
 
 std::u16string item_text(const DumpWriter& out, const ConstPool& pool, uint16_t kind, uint32_t offset, size_t size) {

@@ -24,7 +24,7 @@ std::u16string_view symbol_kind(const GlobalSymbol& symbol) {
   return symbol.kind() <= GlobalSymbol::function ? names[symbol.kind()] : u"<unknown>";
 }
 
-// The wording of the lines is fixed, even the misspelt "symbel"; notes behind them say in plain words what the numbers
+// The wording of the lines is fixed, even the misspelt "symbel"; notes after them say in plain words what the numbers
 // mean.
 class GroupDump : public DumpWriter {
  public:

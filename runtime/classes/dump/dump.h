@@ -29,7 +29,7 @@ class DumpWriter {
   void line(DumpTrace level, std::u16string_view format, const Values&... values) {
     lines.push_back({level, depth, format_text(format, values...)});
   }
-  // Says behind the last line what its numbers mean.
+  // Says after the last line what its numbers mean.
   void note(std::u16string_view text) {
     if (!text.empty()) lines.back().text.append(u"  ; ").append(text);
   }

@@ -1,4 +1,4 @@
-// Records in the bytes of a library entry, one behind the other, little-endian and without gaps.
+// Records in the bytes of a library entry, one after the other, little-endian and without gaps.
 #pragma once
 #include <cstdint>
 #include <cstring>
@@ -48,7 +48,7 @@ class ByteReader {
   size_t left_;
 };
 
-// Adds records, or arrays of them, behind what `out` has already.
+// Adds records, or arrays of them, after what `out` has already.
 class ByteWriter {
  public:
   template <class T>

@@ -105,7 +105,7 @@ bool variable_fits(const Pools& pools, const SymbolTable& table, const LookupEnt
   return items_can_have(variable.node, declared->item_flags);
 }
 
-// Checks the variables of a group or script. The first variables of a script are its parameters. Behind them there are
+// Checks the variables of a group or script. The first variables of a script are its parameters. After them there are
 // only the script's own variables, and names for variables of other groups.
 bool variables_fit(const Pools& pools, const SymbolTable& table, size_t parameters = 0) {
   for (size_t i = 0; i < table.entries.size(); ++i) {
@@ -199,7 +199,7 @@ bool check_group(const OB_GROUP_DATA& group, bool built_in) {
 
 namespace {
 
-// A function or event in a slot that the ancestor has, too, must have the ancestor's name. All slots behind those of
+// A function or event in a slot that the ancestor has, too, must have the ancestor's name. All slots after those of
 // the ancestor must be filled by the class itself.
 bool slots_fit(ObThis* s, const ClassPlace& type, const ClassPlace& ancestor) {
   const size_t inherited = ancestor ? ancestor.entry->vtable.size() : 0;

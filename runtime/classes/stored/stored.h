@@ -16,7 +16,7 @@ constexpr uint16_t entry_is_complete = 1;  // always set; an entry without it is
 // With this flag, the group's pool of constants is followed by the group's own face (a hash of what it declares), a u16
 // count, and the faces of the groups that it was compiled against.
 constexpr uint16_t entry_has_faces = 2;
-// With this flag, two lists follow, each behind its u16 count: the built-in classes and the global functions that the
+// With this flag, two lists follow, each after its u16 count: the built-in classes and the global functions that the
 // group uses.
 constexpr uint16_t entry_has_built_in = 4;
 // A routine of the group may have overridden a built-in one that is gone. So the group has parted from the built-in
@@ -103,7 +103,7 @@ struct StoredEnumValue {
 // The reader copies bytes straight into an EnumValue or a GlobalSymbol, so these must have their stored sizes.
 static_assert(sizeof(StoredEnumValue) == sizeof(EnumValue) && sizeof(GlobalSymbol) == 12);
 
-// A place in a class's list of routines. The code of the routine is stored behind the whole list.
+// A place in a class's list of routines. The code of the routine is stored after the whole list.
 struct StoredCell {
   uint16_t kind;
   uint16_t prototype;

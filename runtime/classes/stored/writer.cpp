@@ -183,7 +183,7 @@ void ob_typedef_write(ByteWriter& out, const OB_GROUP_DATA& group, const ValuePo
 }  // namespace
 
 // In the file the constants come before the sections that refer to them. But writing these sections adds to the
-// constants, so they are written first, and put behind the constants at the end.
+// constants, so they are written first, and put after the constants at the end.
 std::vector<uint8_t> ob_group_write(const OB_GROUP_DATA& group, const std::vector<GlobalSymbol>* linked) {
   ConstPool constants = group.constants;
   const ValuePool values{constants, pool_of_group};

@@ -46,7 +46,7 @@ const OBDATA* value_of(const OBDATA& argument) {
 KnownCall::Argument describe(const OBDATA& value) {
   constexpr uint64_t flags = flag_enumerated | flag_autoinstantiate | flag_array;
   constexpr uint64_t type_and_group = 0xFFFFFFFF0000;
-  uint64_t kind;  // the node's flags, type and group, which lie one behind the other
+  uint64_t kind;  // the node's flags, type and group, which lie one after the other
   std::memcpy(&kind, &value.flags, sizeof kind);
   const SessionClass* object_type = nullptr;
   if (value.is_object() && value.object) object_type = value.object->type;
@@ -132,7 +132,7 @@ void make_packages(ObThis* s, const Frame& caller, std::span<Slot> arguments) {
   for (Slot& argument : arguments) {
     if (argument.node.mark != mark_place) continue;
     OBDATA& place = *argument.node.place;
-    // Behind the place of a field lie its object and its number: see put_field_place.
+    // After the place of a field lie its object and its number: see put_field_place.
     auto* object = reinterpret_cast<OB_OBJECT_BASE*>(argument.payload.head);
     RefPackage* ref;
     if (object)
@@ -235,7 +235,7 @@ const KnownEvent* find_known_event(ObThis* s, OB_OBJECT_BASE& object, std::u16st
   return known;
 }
 
-// Makes the frame of a routine whose arguments lie behind slot 0. If they fit, nothing is left to do but to mark those
+// Makes the frame of a routine whose arguments lie after slot 0. If they fit, nothing is left to do but to mark those
 // whose parameter is declared as an any.
 static CallResult enter_known(ObThis* s, const KnownRoutine& known, OB_OBJECT_BASE* object, Slot* slot0,
                               uint32_t count) {
@@ -248,7 +248,7 @@ static CallResult enter_known(ObThis* s, const KnownRoutine& known, OB_OBJECT_BA
   return push_frame(s, *known.target->routine, object, slot0);
 }
 
-// `triggerevent`: runs the event like a function. Behind this instruction the decoder has put the instructions that
+// `triggerevent`: runs the event like a function. After this instruction the decoder has put the instructions that
 // make the answer of `triggerevent`, and then the usual call for all other cases (Decoder::trigger_event).
 static const Ins* enter_event(ObThis* s, const Ins* call) {
   constexpr uint16_t trigger = ids::fluxobject::function::triggerevent;

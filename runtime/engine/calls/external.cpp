@@ -145,7 +145,7 @@ char16_t from_ansi_byte(char c, char16_t old = 0) {
   return text[0];
 }
 
-// Reads, in order, what a function has left in a packed buffer: values one behind the other, without gaps.
+// Reads, in order, what a function has left in a packed buffer: values one after the other, without gaps.
 struct PackedReader {
   std::span<const std::byte> bytes;
   template <class T>
@@ -326,7 +326,7 @@ bool ForeignCall::add_reference(RefPackage& ref) {
   return true;
 }
 
-// ---- Structures and arrays: their parts one behind the other, without gaps
+// ---- Structures and arrays: their parts one after the other, without gaps
 
 // Calls `visit` with each item or field, and whether it is an item, until one fails.
 template <class Visit>

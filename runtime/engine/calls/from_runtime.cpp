@@ -82,7 +82,7 @@ uint32_t nesting_level(const ObThis* s) { return s->engine.call_level + uint32_t
 
 namespace {
 
-// Runs the routine or expression until the frame below it is reached. The arguments lie behind slot 0.
+// Runs the routine or expression until the frame below it is reached. The arguments lie after slot 0.
 CallResult run_to_end(ObThis* s, const Callee& callee, Slot* slot0, uint32_t count, SessionStep& step) {
   CallResult entered = call_failed;
   try {
@@ -146,7 +146,7 @@ bool thread_stack_is_full() {
 }
 
 // Where the stack can be used by a new run. A script that was interrupted by an error or a destructor may have
-// temporaries above the top of the stack, so the new run begins behind all slots that the script could use.
+// temporaries above the top of the stack, so the new run begins after all slots that the script could use.
 Slot* first_free_slot(const EngineState& e) {
   Slot* const top = stack_top(e);
   if (!e.frame->routine) return top;

@@ -399,7 +399,7 @@ const Ins* watched_code(ObThis* s, const DecodedRoutine& routine) {
   return decoded_for(s, routine, Decoding::hooked).code.data();
 }
 
-// A script that has called `tracebegin` goes on in the code that reports its lines, behind the same call.
+// A script that has called `tracebegin` goes on in the code that reports its lines, after the same call.
 const Ins* continue_with_lines(ObThis* s, const Ins* next) {
   const DecodedRoutine* routine = s->engine.frame->routine;
   if (!s->trace->must_report_lines) return next;
@@ -671,7 +671,7 @@ bool rt_call_native_method(ObThis* s, NativeFunction native, OB_OBJECT_BASE* obj
   return rt_call_native_method(s, native, nullptr, first, ip->b, result);
 }
 
-// A global function of the machine. The decoder has put its address behind the instruction.
+// A global function of the machine. The decoder has put its address after the instruction.
 bool call_native(ObThis* s, const Ins* ip, Slot* base) {
   auto native = reinterpret_cast<NativeFunction>(const_cast<void*>(ip[1].label));
   Slot* first = &slot_at(base, ip->a);  // the arguments; then the result

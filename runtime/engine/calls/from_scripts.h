@@ -26,7 +26,7 @@ struct BoundSlot {
   bool empty = false;
 };
 
-// ---- A call whose arguments lie behind slot 0 of the new frame
+// ---- A call whose arguments lie after slot 0 of the new frame
 
 // Answers call_entered when the routine has its frame, call_done when the result lies in slot 0, else a failure.
 CallResult rt_execute_routine(ObThis*, CallTarget&, OB_OBJECT_BASE*, Slot* slot0, uint32_t arguments);

@@ -405,7 +405,7 @@ class LineHook {
     bool go_on = true;
     const bool routine_begins = at_.pc == 0;  // this is a new call, though perhaps in the same frame as the last call
     const bool same_routine = session_->engine.frame == debugger_.last_frame && !routine_begins;
-    // Behind a finally part, the script goes on within the line in front of that, which has had its turn.
+    // After a finally part, the script goes on within the line in front of that, which has had its turn.
     const bool is_rest = same_routine && !line_begins_;
     if (!is_rest && (line_ != debugger_.line || !same_routine)) go_on = new_line();
     if (session_->debugger && !is_rest) {  // unless it has been detached meanwhile
@@ -569,7 +569,7 @@ void watch_trace(ObThis* s) {
 }
 
 // Runs before each instruction, or at each line, of a routine that is watched: by a debugger, the debug trace or a
-// trace of routines. The answer is where to go on: usually behind the hook, but the debugger may have chosen another
+// trace of routines. The answer is where to go on: usually after the hook, but the debugger may have chosen another
 // line.
 const Ins* rt_debug_line_hook(ObThis* s, const Ins* ip) {
   const DecodedRoutine& routine = *s->engine.frame->routine;
@@ -582,7 +582,7 @@ const Ins* rt_debug_line_hook(ObThis* s, const Ins* ip) {
   if (!jump || debugger->jump_frame != s->engine.frame) return look_up(s, ip + 1, /*failed=*/false);
   const DecodedCode* const code = routine.hooked.get();
   if (!code || !code->contains(jump)) return look_up(s, ip + 1, /*failed=*/false);
-  const size_t first_temporary = routine.frame.initial.size() + 1;  // behind slot 0 and the variables
+  const size_t first_temporary = routine.frame.initial.size() + 1;  // after slot 0 and the variables
   cut_stack(s, uint32_t(first_temporary));
   return look_up(s, jump, /*failed=*/false);
 }

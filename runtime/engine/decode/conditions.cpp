@@ -15,7 +15,7 @@ static bool reads_member(uint16_t op) { return opcode_info(op)->is(OpFact::reads
 static bool is_subscript(uint16_t op) { return opcode_info(op)->is(OpFact::subscript); }
 
 // Whether the same words as this part of the p-code have just run without an error, so that this part can't fail
-// either. They must lie between `unchanged_from_`, behind which nothing has been changed, and `next_`, the word that
+// either. They must lie between `unchanged_from_`, after which nothing has been changed, and `next_`, the word that
 // comes next.
 bool Decoder::has_run(uint32_t begin, uint32_t end) const {
   const std::vector<uint16_t>& code = block_.code;

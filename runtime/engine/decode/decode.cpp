@@ -304,7 +304,7 @@ uint16_t Decoder::own_slot(size_t index) const {
   return uint16_t(slot);
 }
 
-// An operand that lies elsewhere leaves its temporary free. Temporaries behind such a gap don't count as in use.
+// An operand that lies elsewhere leaves its temporary free. Temporaries after such a gap don't count as in use.
 uint16_t Decoder::live() const {
   uint16_t slots = uint16_t(first_temp_);
   for (const Operand& operand : stack_) {

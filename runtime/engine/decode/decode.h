@@ -95,7 +95,7 @@ struct Operand {
   bool notify = false;   // a field whose assignment a live control is told of
   bool checked = false;  // a field whose object is known to be there
   bool of_last = false;  // a field of a temporary object, which perhaps ends when the field has been used
-  bool wide = false;     // an item whose computed index lies in the temporary behind its own
+  bool wide = false;     // an item whose computed index lies in the temporary after its own
   bool narrow = false;   // a long whose slot still has the integer that it comes from
   // Not null for a number of which the p-code makes a list of subscripts: the instruction that does so. The list is
   // only made if something needs it (defer_list).
@@ -132,7 +132,7 @@ class Decoder {
   // What the slot of a parameter, variable or constant begins as. Slot 0 has the object whose script runs, so the list
   // begins with slot 1.
   const OBDATA& first_value(uint16_t slot) const { return frame_.initial[slot - 1u]; }
-  // Routines with loops have their constants in the frame, behind the variables. The slot where such a constant lies;
+  // Routines with loops have their constants in the frame, after the variables. The slot where such a constant lies;
   // -1: nowhere.
   int constant_slot(const OBDATA&) const;
   bool is_frame_constant(const Operand& operand) const {
@@ -399,7 +399,7 @@ class Decoder {
   int32_t result_call_ = -1;
   struct QuickForm {
     uint32_t at;    // the CALL_QUICK
-    uint32_t call;  // the last cell of the usual call behind it
+    uint32_t call;  // the last cell of the usual call after it
   };
   std::vector<QuickForm> quick_calls_;
   std::vector<uint16_t> held_;  // slots that hold their objects until the call's arguments have gone (keep_operands)

@@ -317,7 +317,7 @@ void Decoder::push_pooled(const uint16_t* op, uint16_t type) {
 // ---- Arithmetic and comparison
 
 // A constant operand stands in the instruction if there is a form for that: for each type, the list of instructions has
-// ADD, ADDI and SUB one behind the other. If a result of type long becomes an integer at once, only the lower bits of
+// ADD, ADDI and SUB one after the other. If a result of type long becomes an integer at once, only the lower bits of
 // the operands are read, since the upper bits make no difference.
 void Decoder::arithmetic(InsCode ins, uint16_t type, int sign) {
   const size_t right = stack_.size() - 1;
@@ -602,7 +602,7 @@ bool Decoder::counting_loop(const uint16_t* op, InsCode relation, uint16_t type)
   const auto which = std::ranges::find(types, type) - types;
   if (which == std::ssize(types) || relation != below[which] || stack_.size() != 2) return false;
 
-  // Behind the comparison: the place of the variable, its increment, and the jump back.
+  // After the comparison: the place of the variable, its increment, and the jump back.
   const uint16_t* place = next_op(op);
   if (!place || place[0] != SM_PUSH_LOCAL_VAR_LV || place[1] >= frame_.variable_slot.size()) return false;
   const uint16_t* step = next_op(place);
@@ -632,7 +632,7 @@ bool Decoder::stepping_loop(const uint16_t* op, InsCode relation) {
   if (!down && relation != ins_LE_LONG && relation != ins_LE_LONGLONG) return false;
   if (stack_.size() != 2) return false;
 
-  // Behind the comparison: the place of the variable, the step, its addition, and the jump back.
+  // After the comparison: the place of the variable, the step, its addition, and the jump back.
   const uint16_t* place = next_op(op);
   if (!place || place[0] != SM_PUSH_LOCAL_VAR_LV || place[1] >= frame_.variable_slot.size()) return false;
   const uint16_t* by = next_op(place);
@@ -725,7 +725,7 @@ std::optional<uint32_t> Decoder::way_out(const uint16_t* jump) {
   return out;
 }
 
-// The jump that leads out of the loop which begins here, behind a few instructions that only read and compute; or
+// The jump that leads out of the loop which begins here, after a few instructions that only read and compute; or
 // nothing.
 std::optional<uint32_t> Decoder::test_of_loop(uint32_t head) const {
   constexpr InsCode reads[] = {
@@ -776,7 +776,7 @@ void Decoder::repeat_test(uint32_t head, uint32_t last) {
   if (compares && distance != int16_t(distance)) throw BadCode("a loop is too long");
   if (compares) code_.code[at].b = uint16_t(distance);
   else code_.code[at].c = distance;
-  // A jump out of the loop follows, unless the code behind the loop comes next anyway. An `if` at the head of an
+  // A jump out of the loop follows, unless the code after the loop comes next anyway. An `if` at the head of an
   // endless loop can lead back.
   if (out != next_) jump(emit(out > pc_ ? ins_JUMP : ins_JUMP_BACK), out, OpenJump::c);
 }

@@ -77,7 +77,7 @@ void Decoder::keep_operands(size_t holders, size_t end) {
   }
 }
 
-// Behind a call, before an argument goes that may be all that still keeps the object which has been returned.
+// After a call, before an argument goes that may be all that still keeps the object which has been returned.
 void Decoder::keep_result() {
   const bool is_kept = !held_.empty() && held_.back() == result_slot_;
   if (result_call_ < 0 || is_kept) return;
@@ -325,7 +325,7 @@ void Decoder::call_native(const uint16_t* op) {
       pop();
       compute_number(rounding, begin, 1, places);
       after_call(top().slot, rounding.result);
-      // The code behind a call drops all its arguments, so there have to be two.
+      // The code after a call drops all its arguments, so there have to be two.
       top().where = Operand::released;
       push(top());
       return;
@@ -411,7 +411,7 @@ void Decoder::create(const uint16_t* op) {
     uint32_t name;
     uint16_t type;
   };
-  constexpr uint32_t stored_size = 6;  // without what a compiler puts behind the last field
+  constexpr uint32_t stored_size = 6;  // without what a compiler puts after the last field
   const uint32_t reference = operand32(op);
   const uint8_t* data = pool(reference).at(reference, stored_size);
   if (!data) throw BadCode("a class reference lies outside its pool");

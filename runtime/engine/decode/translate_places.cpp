@@ -19,7 +19,7 @@ uint16_t number_type(uint16_t op) {
 // ---- Fields
 
 uint16_t Decoder::field_index(const Operand& reference) const {
-  constexpr uint32_t record_size = 6;  // a FieldRef as it is stored, without the padding behind it
+  constexpr uint32_t record_size = 6;  // a FieldRef as it is stored, without the padding after it
   const uint8_t* data = pool(uint32_t(reference.value)).at(uint32_t(reference.value), record_size);
   if (!data || reference.where != Operand::offset) throw BadCode("a field reference lies outside its pool");
   uint16_t index;
@@ -114,7 +114,7 @@ void Decoder::let_go(const Operand& target) {
 
 // ---- Array items
 
-// Whether the instruction behind a subscript reads the item. Null: a jump leads there, or the code ends.
+// Whether the instruction after a subscript reads the item. Null: a jump leads there, or the code ends.
 static bool reads_item(const uint16_t* next) {
   if (!next) return false;
   const OpcodeInfo& info = *opcode_info(next[0]);
@@ -560,7 +560,7 @@ void Decoder::change_variable(const uint16_t* op, InsCode ins, bool has_value) {
   // A whole number that is added or subtracted can stand in the instruction.
   const Operand operand = top();
   const TargetChange change = opcode_info(op[0])->change;
-  const bool is_whole = ins != ins_EXIT && ins < ins_ADD_FLOAT;  // the instructions for reals come behind
+  const bool is_whole = ins != ins_EXIT && ins < ins_ADD_FLOAT;  // the instructions for reals come after
   const bool is_sum = is_whole && change != TargetChange::multiply;
   // The lowest number has no negative.
   const bool is_number = operand.where == Operand::number && operand.value != INT32_MIN;

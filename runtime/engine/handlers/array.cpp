@@ -119,7 +119,7 @@ int32_t checked_item(ObThis* s, Slot* top, const uint16_t*) {
   return rt_error(s, err_array_boundary);
 }
 
-// The array stays in its slot, with the index behind it; the item is looked up when something is stored. For an array
+// The array stays in its slot, with the index after it; the item is looked up when something is stored. For an array
 // in another session, the slot gets the place of the item at once.
 int32_t item_to_store(ObThis* s, Slot* top, const uint16_t*) {
   const uint32_t index = index_of(top[-1]);

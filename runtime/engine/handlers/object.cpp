@@ -106,7 +106,7 @@ int32_t duplicate_target(ObThis* s, Slot* top, const uint16_t*) {
 // but each has groups of its own: this one must have the very group that the code was decoded for.
 int32_t enter_embedded(ObThis* s, Slot*, const uint16_t* op) {
   const DecodedRoutine& routine = *s->engine.frame->routine;
-  const uint16_t* const embedded = op + 2;  // behind this instruction and its operand
+  const uint16_t* const embedded = op + 2;  // after this instruction and its operand
   const OB_GROUP_DATA* group = routine.group_at(uint32_t(embedded - routine.words));
   if (ob_group_data_srch(s, group->id) == group) return 1;
   rt_error(s, err_bad_routine);

@@ -10,7 +10,7 @@ KX_INLINE uintptr_t stack_address() { return reinterpret_cast<uintptr_t>(__built
 
 // A plain call goes straight into the called routine (ENTER, below). For any other call, the interpreter's own
 // functions have prepared the called routine's frame, and this function comes next. If the routine has a generated
-// function, it is run here; if the call is over already, the caller just goes on. `next` lies behind the call, and `to`
+// function, it is run here; if the call is over already, the caller just goes on. `next` lies after the call, and `to`
 // is where the interpreter's loop would go on.
 //
 // All functions in this file answer like a GeneratedFunction (code.h).

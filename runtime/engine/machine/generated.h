@@ -16,7 +16,7 @@
 //     RETURN(5, RETURN_NUMBER, 8, 2, 5)          return sum
 //     ...
 //
-// In front of an instruction's name is its place, behind it are its operands `a`, `b` and `c`, then how many slots of
+// In front of an instruction's name is its place, after it are its operands `a`, `b` and `c`, then how many slots of
 // the frame are in use, and where a BRANCH may lead. Operands count a slot as 4, so 12 is slot 3.
 //
 // First come the bodies of the loop's instructions as inline functions, which get their operands as constants, then the
@@ -51,7 +51,7 @@ enum Way {
   called,        // a call has been made: go on where `to` says
   stop,          // leave the generated code; the loop goes on where `to` says
   redo,          // do the instruction again from its beginning, by calling the runtime's function for it
-  redo_in_loop,  // as `redo`, but then the loop goes on with the instructions behind this one
+  redo_in_loop,  // as `redo`, but then the loop goes on with the instructions after this one
   attend         // see to what wants attention, then jump
 };
 
@@ -143,7 +143,7 @@ KX_INLINE bool release_variable(Slot* base, uint16_t slot, uint16_t type) {
 // the runtime's function does the work. The routine ends with a RETURN or LAST. Instruction 12 has the label i12.
 //
 // A routine answers where the loop goes on, and so does the runtime's function for an instruction. `has_returned` means
-// that the loop isn't needed: generated code goes on behind the call or instruction.
+// that the loop isn't needed: generated code goes on after the call or instruction.
 
 #define ROUTINE(name)                              \
   extern "C" [[gnu::visibility("hidden")]]         \

@@ -68,7 +68,7 @@ const Ins* run_generated(ObThis* s, const Ins* at) {
   return frame[-1].ip;
 }
 
-// Makes the routine's frame, behind that of the caller, and answers the routine's first instruction.
+// Makes the routine's frame, after that of the caller, and answers the routine's first instruction.
 const Ins* enter_in_loop(ObThis* s, Frame* caller, const CallTarget& target, Slot* slot0) {
   Slot* variable = slot0 + 1 + target.parameters;
   const DecodedRoutine& routine = *target.routine;

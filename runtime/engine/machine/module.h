@@ -16,9 +16,9 @@ struct GeneratedRoutine {
 };
 
 // ---- For generated code. These functions answer as generated ones do: with the instruction where the loop goes on,
-// null when the run is over, or `has_returned` when the generated code itself goes on, behind the instruction.
+// null when the run is over, or `has_returned` when the generated code itself goes on, after the instruction.
 
-// `to` is where the loop would go on. If that is in the caller of `frame`, behind the call, the routine has returned.
+// `to` is where the loop would go on. If that is in the caller of `frame`, after the call, the routine has returned.
 inline const Ins* after_return(const ObThis* s, const Frame* frame, const Ins* to) {
   return s->engine.frame == frame - 1 && to == frame[-1].ip ? has_returned : to;
 }
@@ -37,7 +37,7 @@ void free_payload(OBDATA&);  // frees what a text, blob, decimal or date has out
 using InstructionFunction = const Ins* (*)(ObThis*, Frame*, const Ins* at, uint32_t live, uintptr_t floor);
 extern const InstructionFunction instruction_functions[];
 // Runs in full an instruction that generated code does only in part: it divides, for example, but raises no error for a
-// zero. Behind the instruction, the loop goes on with the routine. Never answers `has_returned`.
+// zero. After the instruction, the loop goes on with the routine. Never answers `has_returned`.
 [[gnu::cold]] const Ins* generated_rest(ObThis*, Frame*, const Ins* at, uint32_t live, InsCode);
 // After an instruction that has failed or has left something to look at, such as an exception.
 [[gnu::cold]] const Ins* generated_stop(ObThis*, const Ins* next, bool failed);

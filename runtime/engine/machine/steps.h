@@ -37,7 +37,7 @@ struct RoutineParts {
   };
   std::vector<MachineStep> steps;
   uint16_t parameters;
-  std::vector<Variable> variables;  // the first values of the variables behind the parameters
+  std::vector<Variable> variables;  // the first values of the variables after the parameters
   std::vector<Released> released;   // variables that may own or hold something when the routine ends
 
   // To be made before MACHINE instructions, which lead to the function, replace some of the routine's instructions.

@@ -60,7 +60,7 @@ std::u16string ob_src_entry_name(std::u16string_view entry) {
   const std::u16string_view extension = entry_extension(entry);
   std::u16string source(entry.substr(0, entry.size() - extension.size()));
   source += u".sr";
-  if (extension.size() > 1) source += extension[1];  // the letter behind the dot: ".win" becomes ".srw"
+  if (extension.size() > 1) source += extension[1];  // the letter after the dot: ".win" becomes ".srw"
   return source;
 }
 

@@ -127,7 +127,7 @@ void GroupLoader::take_over(GroupLoader& old) {
   // A library whose file is still there stays that file, even if the working directory is another one now.
   for (const auto& known : old.libraries_)
     if (FileState::of(known->file_path) != FileState()) library(known->path).file_path = known->file_path;
-  // In the old order, from the first one behind the built-in classes, so that each group gets its old number.
+  // In the old order, from the first one after the built-in classes, so that each group gets its old number.
   for (size_t i = 1; i < old.groups_.size(); ++i) number(library(old.groups_[i].library->path), old.groups_[i].name);
   // The session goes on using its groups. Those in rings must stay whole when the old loader ends, so this loader keeps
   // the old list of rings alive.

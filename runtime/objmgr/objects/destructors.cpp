@@ -40,7 +40,7 @@ void each_reference(const OB_OBJECT_LOCAL& o, bool only_marked, const Visit& vis
 }
 
 // Puts objects in order: who refers to another one, also by way of others, comes before it. Objects that refer to each
-// other, a ring, stay together. In a ring, inner objects come behind the one around them, the last one first, as when
+// other, a ring, stay together. In a ring, inner objects come after the one around them, the last one first, as when
 // that one ends. Otherwise all stay as they are.
 //
 // This is Tarjan's way. Objects are numbered as they are reached, and get the lowest number to which they lead. One
@@ -111,7 +111,7 @@ void run_last_scripts(std::vector<OB_OBJECT_LOCAL*>& marked, bool others_stay) {
 }
 
 // Destructors may make new objects and load further groups, so this takes several rounds. The last group begins, and
-// the global objects of every application come behind all others, which may use them, `sqlca` last. The collector
+// the global objects of every application come after all others, which may use them, `sqlca` last. The collector
 // waits: it would use the same marks.
 void run_destructors(ObThis* s, const std::function<bool(uint16_t)>& has_to_end) {
   using Clock = std::chrono::steady_clock;

@@ -74,7 +74,7 @@ Holder HolderList::remove_from_many(const OBDATA* place) {
   if (!m.index) {
     while (at > 0 && unpack(all[at - 1]).place != place) --at;
     if (at == 0) return {};
-    --at;  // until now, `at` was one behind the holder
+    --at;  // until now, `at` was one after the holder
   } else {
     const auto found = m.index->find(place);
     if (found == m.index->end()) return {};

@@ -238,7 +238,7 @@ int32_t ob_run_dispatch_loop(ObThis* s, DispatchLoop loop) {
   do {
     ObDispatchHandler* const handler = exit_on_idle ? nullptr : s->dispatch_handler;
     if (handler) {
-      // Further window messages may wait behind the last one, so only a pass that has found nothing leads to a wait.
+      // Further window messages may wait after the last one, so only a pass that has found nothing leads to a wait.
       const bool found_something = pass.result != queue_idle;
       if (found_something && !pass.exit) pass.more = true;
       if (!pass.more && !pass.exit && !handler->isDone()) handler->beforeWait();

@@ -16,7 +16,7 @@
 namespace kx {
 namespace {
 
-// A function that is to run on another session's thread, behind what was posted there before. If the session's queue is
+// A function that is to run on another session's thread, after what was posted there before. If the session's queue is
 // cleared, the function isn't dropped, but runs at once. `is_end`: it also waits until no script runs there.
 class Errand final : public ObRequest {
  public:

@@ -408,7 +408,7 @@ bool ObRequestQueue::letIn(const CallId& call, bool from_outside) {
   std::lock_guard lock(mutex_);
   if (sync_.empty()) return false;
 
-  // Moves the call's requests behind all others, and from there to the nested ones.
+  // Moves the call's requests after all others, and from there to the nested ones.
   const auto is_other = [&](const RequestPtr& request) {
     return request->id != call || (from_outside && !link_of(*request));
   };

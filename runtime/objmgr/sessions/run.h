@@ -54,7 +54,7 @@ struct ExecutableRecord {
 // Runs the application of a program, in a runtime of its own. Answers the exit value; 1 after an error that nobody
 // handled, or without an application.
 int32_t FN_RunExecutableEx(const ExecutableRecord&);
-// Runs the application of this very program, with the words behind its name.
+// Runs the application of this very program, with the words after its name.
 int32_t FN_RunExecutable(std::span<char* const> arguments);
 // The words as one text. Those with blanks stand in quotes, with a backslash before each quote of their own.
 std::u16string command_line_of(std::span<const char* const> words);

@@ -210,7 +210,7 @@ int64_t store(const Target& target, std::string_view bytes, Encoding encoding) {
   return count;
 }
 
-// Reads up to `most` bytes, whatever line ends are among them. A text begins behind the byte order mark.
+// Reads up to `most` bytes, whatever line ends are among them. A text begins after the byte order mark.
 int64_t read_piece(ScriptFile& f, const Target& target, size_t most) {
   if (f.at_end()) return end_of_file;
   if (target.text || f.mode == ScriptFile::text_mode) f.skip_mark();

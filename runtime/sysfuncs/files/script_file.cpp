@@ -163,7 +163,7 @@ bool ScriptFile::open(const std::string& path, const Choices& how) {
     const std::string_view mark = mode == stream_mode ? std::string_view() : mark_of(encoding);
     const std::optional<WriteTurn> turn = turn_to_begin();
     if (!size()) write_at(file_.get(), std::as_bytes(std::span(mark)), 0);
-    else if (::ftruncate(file_.get(), off_t(mark.size())) != 0) return false;  // others go on behind the mark
+    else if (::ftruncate(file_.get(), off_t(mark.size())) != 0) return false;  // others go on after the mark
   }
   written_ = size();
   position = written_;
@@ -295,7 +295,7 @@ std::optional<std::string_view> ScriptFile::next_line(size_t enough) {
       return bytes.substr(0, end);
     }
 
-    // The line or its end may go on behind the buffer, so its pieces are put together.
+    // The line or its end may go on after the buffer, so its pieces are put together.
     line_.append(bytes.substr(0, end));
     position += int64_t(end);
     if (end + unit > bytes.size()) continue;

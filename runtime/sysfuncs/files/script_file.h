@@ -53,9 +53,9 @@ class ScriptFile {
   bool open(const std::string& path, const Choices&);
   bool flush() const;  // false: something that was written hasn't arrived
 
-  // The new position, or -1. Except in stream mode, positions count from behind the mark.
+  // The new position, or -1. Except in stream mode, positions count from after the mark.
   int64_t seek(int64_t distance, uint16_t origin);
-  void skip_mark();  // moves from the file's beginning to behind its mark
+  void skip_mark();  // moves from the file's beginning to after its mark
   bool at_end() const { return position >= size(); }
   std::string peek(size_t most) const;  // up to `most` bytes from the position on, which stays where it is
   // The next line without its end (CR LF, CR or LF); nothing at the end of the file. Of a line with more than `enough`
@@ -82,7 +82,7 @@ class ScriptFile {
 
   FileDescriptor file_;
   bool alone_ = false;      // nobody else may write into the file
-  bool follows_ = false;    // what is written goes behind all that others have written
+  bool follows_ = false;    // what is written goes after all that others have written
   int64_t written_ = 0;     // the file's length, as far as this writer knows
   std::string buffer_;      // what was read ahead, for reading lines
   int64_t buffer_at_ = 0;   // where the buffer's bytes begin in the file,

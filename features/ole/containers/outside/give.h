@@ -5,7 +5,7 @@
 
 namespace kx::ole {
 
-// Writes the text with a 0 behind it. What doesn't fit into the buffer is cut off, but the answer is the whole length.
+// Writes the text with a 0 after it. What doesn't fit into the buffer is cut off, but the answer is the whole length.
 inline int32_t give(std::u16string_view text, char16_t* buffer, int32_t size) {
   if (buffer && size > 0) {
     const size_t written = text.copy(buffer, size_t(size) - 1);

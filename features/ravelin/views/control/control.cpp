@@ -227,7 +227,7 @@ int32_t ZQ_Paste(ObThis* s, uint32_t) {
   return send_for_editing(s, WM_PASTE, [](Edit& edit) {
     const size_t before = selection(edit).start;
     edit.send(WM_PASTE);
-    // The caret now stands behind what was pasted.
+    // The caret now stands after what was pasted.
     return counted(std::max(selection(edit).start, before) - before);
   });
 }

@@ -73,7 +73,7 @@ void Viewer::copy_rows() {
   ui::set_clipboard({{display::plain_text, to_utf8(shown)}, {column_names_clip, to_utf8(names + u"\r\n" + values)}});
 }
 
-// Rows copied from a grid become new ones behind the others of a grid that has such columns.
+// Rows copied from a grid become new ones after the others of a grid that has such columns.
 bool Viewer::paste_rows() {
   const StorePtr store = store_;
   if (!shows(store) || !scene_.layout) return false;

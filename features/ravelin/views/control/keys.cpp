@@ -224,7 +224,7 @@ void Viewer::move_to_edge(bool last, bool of_rows) {
   const int32_t row = last ? store->row_count() : 1;
   if (!move_to(row, store->current_column())) return;
   select_rows(store->current_row(), /*with=*/{});
-  // Where nobody edits, the window goes on to the totals behind the last row, or the headers above the first.
+  // Where nobody edits, the window goes on to the totals after the last row, or the headers above the first.
   if (scene_.locked && !scene_.by_rows) scroll_down({last ? ui::ScrollCode::last : ui::ScrollCode::first});
 }
 

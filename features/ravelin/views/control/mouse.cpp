@@ -341,7 +341,7 @@ void Viewer::arrange_columns(const Drag& drag) {
     const int32_t width = std::max(dragged->bounds.width + by, least_size);
     set(dragged, u"width", width);
     for (const Item* cell : cells) {
-      // Cells behind the column follow by themselves, unless they were given places.
+      // Cells after the column follow by themselves, unless they were given places.
       const bool is_behind = cell->bounds.x > dragged->bounds.x;
       if (is_behind && cell->block->find(u"x")) set(cell, u"x", cell->bounds.x + width - dragged->bounds.width);
     }

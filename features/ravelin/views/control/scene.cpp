@@ -11,7 +11,7 @@ namespace look = ui::look;
 
 // Whether expressions of the definition, or of its lookups, call global functions.
 bool calls_scripts(Store& store) {
-  // names_used() answers the name of a global function with ".fun" behind it.
+  // names_used() answers the name of a global function with ".fun" after it.
   const auto is_function = [](const std::u16string& name) { return name.ends_with(u".fun"); };
   if (std::ranges::any_of(store.definition().names_used(), is_function)) return true;
   for (int column = 1; column <= store.definition().column_count(); ++column) {

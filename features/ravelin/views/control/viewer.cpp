@@ -207,7 +207,7 @@ int32_t Viewer::raise_at(SystemEvent event, const Found& found, std::vector<OBDA
   OBDATA part;  // keeps the zqobject for the block while the script runs; a block without a name has none
   const bool named = store_ && record->has_script(event) && !found.name().empty();
   if (named) refer_from_outside(s, &part, make_part(*store_, found.name()));
-  // The row comes behind the given arguments, but before the result of a clicked button. The zqobject is always last.
+  // The row comes after the given arguments, but before the result of a clicked button. The zqobject is always last.
   const int behind_row = event == kxm_zqnbuttonclicked ? 1 : 0;
   arguments.insert(arguments.end() - behind_row, node_long(found.row));
   arguments.push_back(node_object(named ? part.object : nullptr, ids::type::zqobject, s->typedef_group_id));

@@ -84,7 +84,7 @@ class Viewer final : public ui::Window, public View, public ui::FollowsFinger {
   const StorePtr& store() const { return store_; }
   void refresh();
   Found at(Point);  // after a refresh
-  // Raises an event that has two more arguments behind the others: the row, and a zqobject for the block at that point.
+  // Raises an event that has two more arguments after the others: the row, and a zqobject for the block at that point.
   int32_t raise_at(SystemEvent, const Found&, std::vector<OBDATA> arguments);
   int32_t raise(SystemEvent, std::vector<OBDATA> arguments = {});
 

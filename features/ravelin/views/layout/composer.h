@@ -115,7 +115,7 @@ bool is_checked(const Field&, const Value&);
 // ---- Painting (painting.cpp)
 
 // The part of a band that stands on one page, if it has no room on a single one. Of its texts these are the lines that
-// end behind `from`, but not behind `to`: so texts beside each other are each parted between their own lines.
+// end after `from`, but not after `to`: so texts beside each other are each parted between their own lines.
 struct PagePart {
   int32_t from = 0;  // heights in pixels from the top of the band
   int32_t to = INT32_MAX;

@@ -36,7 +36,7 @@ Spot Flow::first_from(Spot spot) const {
 }
 
 Spot Flow::prior(Spot spot) const {
-  if (spot.row > rows_) spot = {rows_, totals_step() + 1};  // from the end: behind all bands of the last row
+  if (spot.row > rows_) spot = {rows_, totals_step() + 1};  // from the end: after all bands of the last row
   for (; spot.row >= 0; spot = {spot.row - 1, totals_step() + 1}) {
     while (spot.step > 0) {
       --spot.step;

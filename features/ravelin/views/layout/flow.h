@@ -28,7 +28,7 @@ class Flow {
   Spot first() const { return first_of(std::min(rows_, 1)); }
   Spot end() const { return {rows_ + 1}; }
   Spot first_of(int32_t row) const { return first_from({row}); }
-  Spot detail_of(int32_t row) const { return {row, levels_}; }  // behind a header for each level
+  Spot detail_of(int32_t row) const { return {row, levels_}; }  // after a header for each level
   Spot first_from(Spot) const;                                  // the first band from this spot on that exists
   Spot next(Spot spot) const { return first_from({spot.row, spot.step + 1}); }
   Spot prior(Spot) const;  // not before the first

@@ -13,7 +13,7 @@ constexpr int32_t band_margin = 8;    // above all bands but the one of the rows
 constexpr int32_t small_gap = 3;      // above and below lines, and buttons and pictures in a grid
 constexpr int32_t button_margin = 6;  // in front of buttons and pictures in a grid
 constexpr int32_t graph_margin = 16;  // above graphs and cross tables, but not in a band's first line
-constexpr int32_t choice_gap = 12;    // behind each radio button
+constexpr int32_t choice_gap = 12;    // after each radio button
 // Around the labels of a form, beside their text_margin.
 constexpr int32_t before_caption = 6;         // from the item in front
 constexpr int32_t behind_caption = 4;         // up to its field
@@ -213,7 +213,7 @@ const Item* Placer::column_above(const Block& block) const {
   return nullptr;
 }
 
-// Sets an item at the place that it asks for, else under its column, else behind the one before.
+// Sets an item at the place that it asks for, else under its column, else after the one before.
 void Placer::place(Item item) {
   const Block& block = *item.block;
   if (begins_line(block)) end_line();

@@ -32,7 +32,7 @@ struct Unit {
   const int32_t offset;                         // so much of the first band stands on earlier pages,
   int32_t top = 0;                              // and there it goes on
   int64_t height = 0;                           // of all bands, without what stands on earlier pages
-  Spot next;                                    // the first band behind the unit
+  Spot next;                                    // the first band after the unit
 };
 
 // How much of a unit must fit on the page where it begins, if no page can hold all of it: the bands up to the one that
@@ -122,7 +122,7 @@ bool has_own(const Pagination::Page& page, const Flow& flow, const Sheets& sheet
   return false;
 }
 
-// The page that follows, still without its end; nothing behind the last one. Without a `last`, it is the first.
+// The page that follows, still without its end; nothing after the last one. Without a `last`, it is the first.
 std::optional<Pagination::Page> page_behind(const std::optional<Pagination::Page>& last, const Flow& flow,
                                             const Sheets& sheets) {
   size_t sheet = 0;

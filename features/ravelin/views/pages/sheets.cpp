@@ -41,7 +41,7 @@ class Divider {
       : layout_(layout), width_(width_on_paper(layout)), before_(before), reached_(reached) {
     sheets_.scale = std::min(1., double(paper) / width_);
     const bool is_too_wide = sheets_.scale < least_scale || start_of_columns_to_come() < width_;
-    if (is_too_wide && !layout.form) divide(paper);  // a form has no columns to end a sheet behind
+    if (is_too_wide && !layout.form) divide(paper);  // a form has no columns to end a sheet after
     sheets_.ends.push_back(std::max(width_, layout.width));
     for (const Item& item : layout.detail.items) {
       const auto has_it = [&](int32_t end) { return item.bounds.x < end; };
@@ -52,7 +52,7 @@ class Divider {
   Sheets take() { return std::move(sheets_); }
 
  private:
-  // Ends each sheet behind a whole column. If even a single part is too wide for that, the layout stays in one and is
+  // Ends each sheet after a whole column. If even a single part is too wide for that, the layout stays in one and is
   // made as small as needed.
   void divide(int32_t paper) {
     const int32_t half = paper / 2;  // which the repeated columns may take, so that others have room beside them
@@ -92,7 +92,7 @@ class Divider {
     return start;
   }
 
-  // Where the first column behind the repeated ones ends.
+  // Where the first column after the repeated ones ends.
   int32_t end_of_first_beside() const {
     int32_t end = width_;
     for (const Item& item : layout_.detail.items)
@@ -118,7 +118,7 @@ class Divider {
     return widest;
   }
 
-  // Where a sheet can end: the last right edge of a column, behind `from` and not beyond `limit`, that goes through no
+  // Where a sheet can end: the last right edge of a column, after `from` and not beyond `limit`, that goes through no
   // item. With `only_cells` it may go through items that are no columns. 0: there is no such edge.
   int32_t last_gap(int32_t from, int32_t limit, bool only_cells) const {
     int32_t found = 0;

@@ -65,7 +65,7 @@ class Comparisons {
     return first == u'`' || first == u'_' || first >= 0x80 || to_lower(first) != to_upper(first);
   }
 
-  // The tables of the query to which the marker belongs, as they stand behind `from` or `update`. It is "" for what an
+  // The tables of the query to which the marker belongs, as they stand after `from` or `update`. It is "" for what an
   // UPDATE stores.
   std::u16string_view tables_around(size_t marker) const {
     int depth = tokens_[marker].depth;

@@ -271,7 +271,7 @@ ValueTypes::Answer ValueTypes::ask(const Statement& statement, const Types& type
   const bool has_untold = is_state(u"42P18") || is_state(u"42P08");
   if (!has_untold || marker == reply->npos) return answer;
   answer.untold = size_t(parse_longlong(std::u16string_view(*reply).substr(marker + 1)));
-  const size_t detail = std::min(reply->find(u'\n', marker), reply->size());  // the line behind that message
+  const size_t detail = std::min(reply->find(u'\n', marker), reply->size());  // the line after that message
   answer.missing = type_among(std::u16string_view(*reply).substr(detail));
   return answer;
 }
@@ -327,7 +327,7 @@ ValueTypes::Types ValueTypes::choose_by_markers(Statement& statement, const Type
   static const Answer no_answer;
   const auto is_taken = [&](Types& types) { return works(statement, types, own, untyped, values); };
   const bool are_many = count > 50;
-  std::vector<std::pair<size_t, size_t>> lists;  // each from its first marker to the one behind its last
+  std::vector<std::pair<size_t, size_t>> lists;  // each from its first marker to the one after its last
   for (size_t i = 0; i < count; i++) {
     if (are_many && statement.follows[i]) lists.back().second = i + 1;
     else lists.emplace_back(i, i + 1);
