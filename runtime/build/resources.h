@@ -32,8 +32,8 @@ NamesUsed names_used_by(ObThis*, std::span<const std::byte> definition);  // thr
 void ob_collect_object_resources(ObThis*, OB_GROUP_DATA&, Resources&);
 // Names that end with ! stand for pictures and pointers of the system, and not for files.
 void collect_file(ObThis*, std::u16string_view name, Resources&);
-// The library that has it. A name that ends in .vqr is that of a file, which no library has. What is missing is added to
-// the messages.
+// The library that has it. A name that ends in .vqr is that of a file, which no library has. What is missing is added
+// to the messages.
 std::u16string find_data_object(ObThis*, std::u16string_view name, Resources&);
 void find_pipeline(ObThis*, const std::u16string& name, Resources&);
 // With all that it names itself.

@@ -150,7 +150,8 @@ void Widget::bring_into_sight() {
   Rect place = within->client();
   // Of a text that is larger than the room, people have to see what is around the caret.
   const Rect caret = within->extras_ && within->extras_->caret ? *within->extras_->caret : Rect();
-  if (place.intersects(caret)) place = place.intersection(grown(caret, {200, 40, 200, 40}));
+  constexpr Insets around_caret{200, 40, 200, 40};  // pixels
+  if (place.intersects(caret)) place = place.intersection(grown(caret, around_caret));
 
   for (Ref<Widget> around; (around = within->parent()); within = around) {
     place = place.moved(within->to_screen({}) - around->to_screen({}));
